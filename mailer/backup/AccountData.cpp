@@ -442,13 +442,8 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
     return storage.WriteChanged();
 }
 
-Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol protocol, AccountFiles files,
-                                           bool& isNew) {
-    // It may have rules, and fetch mail.
-    const fs::path kept = origin == Origin::Own ? store_.Accounts().FindKept(name) : fs::path();
-    isNew = kept.empty();
-    if (!isNew) return store_.AddAccount(name, protocol, kept);
-
+Result<fs::path> AccountRestorer::StageAccount(const std::string& name, MailProtocol protocol,
+                                               AccountFiles files) {
     files.erase(NameOf(kOldTree));
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
@@ -457,21 +452,34 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
         files[NameOf(AccountSettings)] = settings.ToBytes();
     }
     if (auto prepared = PrepareFiles(files, name, nullptr); !prepared) return prepared.error();
-    const auto staged = Stage(files);
-    if (!staged) return staged.error();
-    if (files.contains(AccountFolders.plain))
+    auto staged = Stage(files);
+    if (staged && files.contains(AccountFolders.plain))
         if (auto cleaned = CleanTree(*staged / AccountFolders.Name(files_.Enciphered())); !cleaned)
             return cleaned.error();
-    const Ref<TUser> lost = store_.Accounts().FindUser(name);
-    const fs::path home = lost ? lost->GetHomeDir() : FreeHome(store_.Context().dataFolder, name);
+    return staged;
+}
+
+Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol protocol, AccountFiles files,
+                                           bool& isNew) {
+    // It may have rules, and fetch mail.
+    const fs::path kept = origin == Origin::Own ? store_.Accounts().FindKept(name) : fs::path();
+    isNew = kept.empty();
+    if (!isNew) return store_.AddAccount(name, protocol, kept);
+
+    const auto staged = StageAccount(name, protocol, std::move(files));
+    if (!staged) return staged.error();
+    const fs::path home = FreeHome(store_.Context().dataFolder, name);
     if (auto moved = platform::RenameReplacing(*staged, home); !moved) return moved.error();
-    if (lost) {
-        const Status revived = store_.ReviveAccount(*lost);
-        return revived ? Result<Ref<TUser>>(lost) : revived.error();
-    }
     auto account = store_.AddAccount(name, protocol, home);
     if (std::error_code ignored; !account) fs::remove_all(home, ignored);
     return account;
+}
+
+Status AccountRestorer::Revive(TUser& lost, MailProtocol protocol, AccountFiles files) {
+    const auto staged = StageAccount(lost.GetName(), protocol, std::move(files));
+    if (!staged) return staged.error();
+    const Status moved = platform::RenameReplacing(*staged, lost.GetHomeDir());
+    return moved ? store_.ReviveAccount(lost) : moved;
 }
 
 Status AccountRestorer::Restore(TUser& account, AccountFiles files) {

@@ -66,11 +66,13 @@ public:
     // Returns the path that an archived one has here.
     std::string FollowPath(const std::string& archived) const;
 
-    // Creates an account that starts with these files, or gives them to a lost one of this name. From the
-    // user's own archive, it returns a removed account of that name instead if its files were kept; `isNew`
-    // is then false.
+    // Creates an account that starts with these files. From the user's own archive, it returns a removed
+    // account of that name instead if its files were kept; `isNew` is then false.
     Result<Ref<TUser>> Create(const std::string& name, MailProtocol protocol, AccountFiles files,
                               bool& isNew);
+    // Gives an account whose directory was lost a new one with these files. Fails if there is anything in its
+    // place.
+    Status Revive(TUser& lost, MailProtocol protocol, AccountFiles files);
     // Replaces the settings and rules, and merges folders, templates and lists, so that nothing newer than
     // the archive is lost. From others than the user, it only adds missing folders and known messages.
     Status Restore(TUser& account, AccountFiles files);
@@ -110,6 +112,9 @@ private:
     std::map<std::uint32_t, std::optional<std::string>> OpenSecrets(const TDataContainer& settings) const;
     void FollowPathsIn(TDataContainer& bag, std::initializer_list<Property<std::string>> paths) const;
     Result<std::filesystem::path> Stage(const AccountFiles& files);
+    // Returns a directory with everything that a new account needs.
+    Result<std::filesystem::path> StageAccount(const std::string& name, MailProtocol protocol,
+                                               AccountFiles files);
     Status CleanTree(const std::filesystem::path& file);
     Status MergeTree(TUser& account, const std::filesystem::path& file);
     Status MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew);

@@ -25,6 +25,7 @@
 #include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/InputHistory.h"
 #include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
@@ -72,9 +73,18 @@ struct System : TestContext {
     std::function<void()> cancel;        // for the running job
     std::atomic<bool> isExiting = false; // Destroys the running job.
 
-    explicit System(std::shared_ptr<const crypto::MasterKey> itsKey = crypto::MasterKey::Random())
-        : TestContext{TestFolder(), std::move(itsKey)} {
+    explicit System(std::shared_ptr<const crypto::MasterKey> itsKey = crypto::MasterKey::Random(),
+                    TestFolder itsFolder = TestFolder())
+        : TestContext{std::move(itsFolder), std::move(itsKey)} {
         EXPECT_TRUE(store.Load() && config.Open());
+    }
+    // Starts the program again on a copy of the data folder, to which `change` has happened meanwhile.
+    std::unique_ptr<System> StartAgain(const std::function<void(const fs::path& dataFolder)>& change = {}) {
+        store.Save();
+        TestFolder copy;
+        fs::copy(context.dataFolder, copy / "MAIL", fs::copy_options::recursive);
+        if (change) change(copy / "MAIL");
+        return std::make_unique<System>(key, std::move(copy));
     }
 
     TUser& Ann() {
@@ -980,6 +990,80 @@ TEST_F(Backup, ARemovedAccountComesBackOnlyFromAnOwnArchive) {
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.List("Inbox"), ElementsAre("<1>Rwork", "<2>"));
     EXPECT_EQ(old.Ann().GetHomeDir().filename(), "Ann");
+}
+
+TEST_F(Backup, AnAccountWhoseDirectoryWasDeletedComesBack) {
+    const Ref<TUser> bob = *old.store.AddAccount("Bob"), carl = *old.store.AddAccount("Carl");
+    bob->Set(AccountProperty::DeleteFolderPath, "\\\\Ann\\Trash");
+    old.store.SetDefaultAccount(old.Ann());
+    old.store.History(old.Ann())->AddEntry("Searches", "lease");
+    const std::int64_t id = old.Ann().GetAccountId();
+    for (const std::string password : {"", "pw"}) {
+        const fs::path target = disk / ("mail" + password);
+        ASSERT_THAT(old.Run<TBackupThread>(BackupRequest{
+                        .target = target, .accounts = {Ref(&old.Ann()), bob, carl}, .password = password}),
+                    Succeeded());
+        const auto next = old.StartAgain([](const fs::path& dataFolder) {
+            for (const char* lost : {"Ann", "Carl"}) fs::remove_all(dataFolder / lost);
+        });
+        EXPECT_THAT(next->store.History(next->Ann())->GetHistory("Searches"), IsEmpty());
+        ASSERT_FALSE(next->Ann().IsAvailable());
+        // The first attempt is interrupted when the account is back, but not its mail.
+        next->ownSources = {{.accountRestored = [&](TUser& account) {
+            if (account.GetName() == "Ann") next->cancel();
+        }}};
+        EXPECT_TRUE(next->Restore({Open(target, password)}).error);
+        EXPECT_THAT(next->List("Inbox"), IsEmpty());
+        EXPECT_THAT(next->store.History(next->Ann())->GetHistory("Searches"), ElementsAre("lease"));
+
+        const auto later = next->StartAgain();
+        const AccountList& accounts = later->store.Accounts();
+        ASSERT_THAT(later->Restore({Open(target, password)}), Succeeded());
+        EXPECT_THAT(later->List("Inbox"), ElementsAre("<1>Rwork", "<2>"));
+        EXPECT_THAT(later->List("Projects\\Moon"), ElementsAre("<3>"));
+        EXPECT_EQ(later->Ann().GetPassword(), "mail-secret");
+        EXPECT_EQ(later->Ann().GetAccountId(), id);
+        EXPECT_EQ(accounts.Default().get(), &later->Ann());
+        EXPECT_EQ(accounts.FindUser("Bob")->Get(AccountProperty::DeleteFolderPath), "\\\\Ann\\Trash");
+        EXPECT_TRUE(accounts.FindUser("Carl")->IsAvailable());
+        EXPECT_EQ(accounts.All().size(), 3u);
+    }
+}
+
+TEST_F(Backup, AMissingAccountThatMayStillHaveItsMailIsNotRestored) {
+    const fs::path removable = disk / "removable", mounted = old.context.dataFolder / "mounted";
+    ASSERT_TRUE(old.store.MoveAccount(old.Ann(), mounted / "Ann"));
+    std::ofstream(mounted / "other") << "file";
+    const struct {
+        std::string_view name;
+        std::function<void(const fs::path& home)> happens;
+        bool isForeign = false, isSync = false;
+    } cases[] = {
+        {"an empty mount point", [](const fs::path& home) { fs::create_directory(home); }},
+        {"an empty mount point above it",
+         [](const fs::path& home) { fs::remove(home.parent_path() / "other"); }},
+        {"a link to a missing disk", [&](const fs::path& home) { fs::create_symlink(removable, home); }},
+        {"the archive of somebody else", {}, true},
+        {"a synchronisation", {}, false, true},
+    };
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    fresh.Add("Inbox", "4");
+    ASSERT_THAT(fresh.BackUp({.target = disk / "foreign"}), Succeeded());
+    for (const auto& c : cases) {
+        const auto next = old.StartAgain([&](const fs::path& dataFolder) {
+            fs::remove_all(dataFolder / "mounted" / "Ann");
+            if (c.happens) c.happens(dataFolder / "mounted" / "Ann");
+        });
+        next->prompts.answer = Answer::No;
+        const fs::path home = next->Ann().GetHomeDir();
+        const auto before = fs::symlink_status(home).type();
+        EXPECT_THAT(next->Restore({Open(c.isForeign ? disk / "foreign" : file)}, c.isSync).problems,
+                    Contains(HasSubstr("\"Ann\" cannot be read")))
+            << c.name;
+        EXPECT_FALSE(next->Ann().IsAvailable()) << c.name;
+        EXPECT_EQ(fs::symlink_status(home).type(), before) << c.name;
+        EXPECT_THAT(ListDirectory(home), IsEmpty()) << c.name;
+    }
 }
 
 TEST_F(Backup, NamesInAnArchiveDoNotPoseAsItsQuestion) {

@@ -18,6 +18,7 @@
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/AccountOrder.h"
@@ -617,8 +618,8 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(CheckedArchive& archive, 
                                                   : ExpectMailbox(user, section.Text(Key::Mailbox));
     };
     const Ref<TUser> account = archive.FindAccount(store_.Accounts(), section);
-    // A synchronisation must not take the loss for deletions.
-    const bool isLost = account && archive.origin == Origin::Own && store_.Accounts().IsLost(*account);
+    // A partner would take the loss for deletions, and a stranger must not supply an account's settings.
+    const bool isLost = account && archive.origin == Origin::Own && IsDirectoryLost(*account);
     if (account && !isLost) {
         if (account->IsAvailable()) {
             if (auto noted = expectMailbox(*account); !noted) return noted.error();
@@ -630,7 +631,12 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(CheckedArchive& archive, 
     const std::string name = isLost ? account->GetName() : ChooseName(archive, archivedName);
     const auto protocol = MailProtocol(
         std::clamp<std::int64_t>(section.Number(Key::AccountKind), 0, int(MailProtocol::Social)));
-    const auto created = accounts_.Create(name, protocol, files, usedFiles);
+    Result<Ref<TUser>> created = account;
+    if (!isLost)
+        created = accounts_.Create(name, protocol, files, usedFiles);
+    else if (const Status revived = accounts_.Revive(*account, protocol, files); !revived)
+        created = revived.error();
+    usedFiles |= isLost;
     if (!created)
         return Error(created.error().kind,
                      FormatText(NamedText::RestoreCannotCreateHome, name) + "\n" + created.error().text);

@@ -37,18 +37,21 @@ TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
     const RestoreRequest request{.archives = {*Archive::Open(file, ArchiveKind::Backup)},
                                  .accounts = {"Ann"}};
 
-    // In an empty data folder the mirror is back without a connection, and the server's mail is not doubled.
-    engine.reset();
-    std::filesystem::remove_all(test.context.dataFolder);
-    {
-        MailStore store(test.context);
-        InitImapMailFolders(store.Creator());
-        ASSERT_TRUE(store.Load());
-        RunJob<TRestoreThread>(store, request);
+    // If the account's directory or the whole data folder was lost, the mirror is back without a connection,
+    // and the server's mail is not doubled.
+    for (const auto& lost : {Account().GetHomeDir(), test.context.dataFolder}) {
+        engine.reset();
+        std::filesystem::remove_all(lost);
+        {
+            MailStore store(test.context);
+            InitImapMailFolders(store.Creator());
+            ASSERT_TRUE(store.Load());
+            RunJob<TRestoreThread>(store, request);
+        }
+        Start();
+        EXPECT_EQ(Local(*FindImapFolder(engine->Tree(), "Work")), "a: b:") << lost;
     }
-    Start();
     TMailFolder& restored = *FindImapFolder(engine->Tree(), "Work");
-    EXPECT_EQ(Local(restored), "a: b:");
     EXPECT_EQ(restored.GetCounts(), (FolderCounts{.total = 2, .unread = 2}));
     Other(
         "store('Work', 'a', '+FLAGS', '(\\\\Seen)')\nstore('Work', 'b', '+FLAGS', "

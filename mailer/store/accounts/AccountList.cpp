@@ -365,14 +365,6 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
     return account;
 }
 
-bool AccountList::IsLost(const TUser& account) const {
-    const fs::path home = account.GetHomeDir();
-    std::error_code ignored;
-    return account.GetAvailability() == TUser::Availability::FolderMissing &&
-           PlaceOf(context_.dataFolder, home) == Place::DataFolder &&
-           fs::symlink_status(home, ignored).type() == fs::file_type::not_found;
-}
-
 Status AccountList::Revive(TUser& account) {
     const bool isDefault = account.Get(AccountProperty::DefaultAccount);
     account.availability_ = TUser::Availability::Available;
@@ -381,8 +373,10 @@ Status AccountList::Revive(TUser& account) {
         return Error(ErrorKind::NoAccess,
                      FormatText(NamedText::AccountUnreadable, account.GetHomeDir().string()));
     if (isDefault) SetDefault(account);
+    account.GetAccountId();
+    (void)GetLastUnmarkedDay(account);
     ExpectDirectoryOf(account.GetFile(DataFiles::AccountSettings));
-    return {};
+    return account.SaveSettings();
 }
 
 Status AccountList::Rename(TUser& account, std::string_view name) {

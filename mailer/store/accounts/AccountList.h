@@ -46,9 +46,7 @@ public:
     bool IsUsedByOthers(const std::filesystem::path& home) const;
     // Where an account of this name was left when it was taken out of the list; empty when there is none.
     std::filesystem::path FindKept(std::string_view name) const;
-    // Returns whether the account's directory was deleted. If it is missing elsewhere, its disk may be away.
-    bool IsLost(const TUser& account) const;
-    // Loads a lost account from the files that have been put into its directory.
+    // Loads an account whose directory was lost, after files have been put there.
     Status Revive(TUser& account);
     Status Rename(TUser& account, std::string_view name);
     void SetOrder(const std::vector<Ref<TUser>>& accounts);

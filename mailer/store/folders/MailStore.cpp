@@ -260,6 +260,7 @@ Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol pro
 Status MailStore::ReviveAccount(TUser& account) {
     if (auto revived = accounts_.Revive(account); !revived) return revived;
     Folders(account).EndAll();
+    histories_.erase(Ref(&account));
     LoadAccount(Ref(&account));
     changes_.Notify({.subfolders = true});
     return {};
