@@ -15,6 +15,7 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "crypto/Hash.h"
 #include "net/pop3/MessageList.h"
 #include "store/accounts/AccountAccess.h"
 #include "store/accounts/SentByRules.h"
@@ -139,7 +140,7 @@ Status TBackupThread::Collect() {
             result_.problems.push_back(FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
         return !there || !account->IsAvailable();
     });
-    missingAccounts_ = result_.problems.size();
+    lastingProblems_ = result_.problems.size();
     for (const Ref<TUser>& account : store_.Accounts().All()) allKeys_.push_back(account->GetKey());
     for (const Ref<TUser>& account : request_.accounts)
         snapshots_[account->Number()] = {account->GetKey(),
@@ -239,7 +240,7 @@ Status TBackupThread::WriteAll() {
         result_.notes.push_back(
             FormatText(NamedText::BackupIncompleteMessages, FormatCount(incompleteCount_)));
     if (done) done = CheckStop();
-    return done ? writer_->Finish() : done;
+    return done ? writer_->Finish({{Key::Damage, DescribeDamage()}}) : done;
 }
 
 Authenticator TBackupThread::GetAuthenticator() const {
@@ -261,6 +262,19 @@ bool TBackupThread::MayHaveOtherAccounts(const fs::path& file) const {
            });
 }
 
+std::string TBackupThread::DescribeDamage() const {
+    std::string list;
+    for (const std::uint64_t text : damagedTexts_) list += std::to_string(text) + "\n";
+    return list.empty() ? list : crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, list));
+}
+
+bool TBackupThread::MayHaveIntactTexts(const fs::path& file) const {
+    if (damagedTexts_.empty()) return false;
+    const auto archive = Archive::Open(file, ArchiveKind::Backup, [this] { return request_.password; });
+    const std::vector<Node> sections = archive ? archive->Sections().nodes : std::vector<Node>();
+    return sections.empty() || sections.back().Text(Key::Damage) != DescribeDamage();
+}
+
 bool TBackupThread::IsFromBeforeLoss(const fs::path& file) const {
     const auto archive = Archive::Open(file, ArchiveKind::Backup, [this] { return request_.password; });
     if (!archive) return false;
@@ -278,9 +292,9 @@ Status TBackupThread::Publish(const fs::path& written) {
     // A restored event writes to the file of the old computer, perhaps before all mail was restored from it.
     result_.keepsOther = replaces && MayBeOfOther(target);
     if (result_.keepsOther) result_.notes.push_back(FormatText(NamedText::BackupOfOther, target.string()));
-    // An account that was deleted, or whose disk is away, is missing in every run, but only the last archive
-    // that has it is needed.
-    const bool lacksMore = result_.problems.size() > missingAccounts_;
+    // An account that was deleted, or whose disk is away, is missing in every run, and a damaged message
+    // stays so. Only the last archive that has them is needed.
+    const bool lacksMore = result_.problems.size() > lastingProblems_ || MayHaveIntactTexts(target);
     if (result_.keepsOther || (replaces && IsFromBeforeLoss(target)) ||
         (replaces && !result_.problems.empty() && (lacksMore || MayHaveOtherAccounts(target)))) {
         const auto date = ToLocal(now_).date;
@@ -506,9 +520,11 @@ Status TBackupThread::WriteFolder(const TUser& account, Folder& folder) {
         });
         const auto damaged = image->WriteData(stoppable);
         if (!damaged) return damaged.error();
-        if (*damaged)
-            result_.problems.push_back(FormatText(NamedText::BackupDamagedMessages,
-                                                  folder.handle->DisplayName(), FormatCount(*damaged)));
+        if (damaged->empty()) return {};
+        result_.problems.push_back(FormatText(NamedText::BackupDamagedMessages, folder.handle->DisplayName(),
+                                              FormatCount(damaged->size())));
+        ++lastingProblems_;
+        damagedTexts_.insert(damaged->begin(), damaged->end());
         return {};
     };
     const auto writeIndex = [&](OutputStream& output) -> Status {

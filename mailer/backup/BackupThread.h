@@ -25,7 +25,8 @@ struct BackupRequest {
 };
 
 // Writes one archive. The target is replaced only by a complete file. If anything had to be left out, the
-// previous archive is kept under a dated name, unless it lacks the same accounts and nothing else is missing.
+// previous archive is kept under a dated name, unless it lacks the same accounts, has the same damaged
+// messages, and nothing else is missing.
 // An archive from before an account lost mail is kept, too.
 class TBackupThread final : public TBckProcessThread {
 public:
@@ -58,6 +59,9 @@ private:
     bool MayBeOfOther(const std::filesystem::path& file) const;
     // Returns whether the file may be an archive with accounts that the new one lacks.
     bool MayHaveOtherAccounts(const std::filesystem::path& file) const;
+    // Returns whether the file may be an archive with intact texts of messages that are damaged now.
+    bool MayHaveIntactTexts(const std::filesystem::path& file) const;
+    std::string DescribeDamage() const;
     // Returns whether an account has lost mail since the archive was made.
     bool IsFromBeforeLoss(const std::filesystem::path& file) const;
     // Keeps the previous archive if the new one has problems or may lack mail, or if nothing proves that the
@@ -91,7 +95,10 @@ private:
     std::set<std::uint32_t> collected_;                               // their numbers
     std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> leftOut_; // those with received mail
     std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> deleted_; // those that were moved into the Trash
-    std::size_t missingAccounts_ = 0;                                 // the first problems, one for each
+    // How many of the problems are missing accounts and folders with damaged messages. The previous archive
+    // may have the same ones.
+    std::size_t lastingProblems_ = 0;
+    std::set<std::uint64_t> damagedTexts_; // see BaseImage::WriteData
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
     std::int64_t created_ = 0;                  // The archive's time, in seconds since 1970.

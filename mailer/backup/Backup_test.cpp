@@ -187,6 +187,13 @@ struct Backup : testing::Test {
                         ArchiveKind kind = ArchiveKind::Backup) {
         return *Archive::Open(path, kind, [&] { return password; });
     }
+    // Returns the contents of the archives that were kept beside the latest one.
+    std::vector<std::string> KeptArchives() {
+        std::vector<std::string> kept;
+        for (const fs::path& path : ListDirectory(disk.Path()))
+            if (path != file && path.extension() == ".kvk") kept.push_back(*old.plain.Read(path));
+        return kept;
+    }
     void Craft(std::string_view section, const std::string& account,
                const std::vector<BackupEntry>& entries) {
         const auto target = platform::File::Open(file, platform::OpenMode::Create);
@@ -1332,10 +1339,7 @@ TEST_F(Backup, ADeletedAccountKeepsOnlyTheLastArchiveThatHasIt) {
     const std::string last = *old.plain.Read(file);
     for (int run = 0; run < 3; ++run) {
         EXPECT_THAT(old.BackUp({.target = file, .missingAccounts = {"Bob"}}).problems, ElementsAre("Bob"));
-        auto kept = ListDirectory(disk.Path());
-        std::erase_if(kept, [&](const auto& entry) { return entry.path() == file; });
-        ASSERT_EQ(kept.size(), 1u);
-        EXPECT_EQ(*old.plain.Read(kept.front()), last);
+        EXPECT_THAT(KeptArchives(), ElementsAre(last));
     }
 }
 
@@ -1349,10 +1353,23 @@ TEST_F(Backup, AnAccountWhoseDiskIsAwayKeepsOnlyTheLastArchiveThatHasIt) {
     for (int run = 0; run < 3; ++run) {
         const JobResult result = old.Run<TBackupThread>(BackupRequest{.target = file, .accounts = accounts});
         EXPECT_EQ(result.problems.size(), 1u);
-        auto kept = ListDirectory(disk.Path());
-        std::erase_if(kept, [&](const auto& entry) { return entry.path() == file; });
-        ASSERT_EQ(kept.size(), 1u);
-        EXPECT_EQ(*old.plain.Read(kept.front()), last);
+        EXPECT_THAT(KeptArchives(), ElementsAre(last));
+    }
+}
+
+TEST_F(Backup, ADamagedMessageKeepsOnlyTheLastArchiveThatHasItIntact) {
+    std::vector<std::string> last;
+    for (const MessageNumber damaged : {1, 2}) {
+        const JobResult before = old.BackUp({.target = file});
+        EXPECT_EQ(before.problems.size(), last.size());
+        last.push_back(*old.plain.Read(file));
+        const auto text = old.Base("Inbox")->FindBody(damaged, TUnixMsgBase::Need::Unverified);
+        ASSERT_TRUE((*old.files.Open(old.Base("Inbox")->DataFile(), platform::OpenMode::Write))
+                        ->WriteAt(text->offset, "XX"));
+        for (int run = 0; run < 3; ++run) {
+            EXPECT_THAT(old.BackUp({.target = file}).problems, ElementsAre(HasSubstr("damaged")));
+            EXPECT_THAT(KeptArchives(), testing::UnorderedElementsAreArray(last));
+        }
     }
 }
 

@@ -183,8 +183,8 @@ Status ArchiveWriter::WriteSyncList(std::string_view text) {
                      [&] { return AppendStream({}, [&](OutputStream& out) { return out.Write(text); }); });
 }
 
-Status ArchiveWriter::Finish() {
-    Record end{{Key::Type, Section::kEnd}};
+Status ArchiveWriter::Finish(Record end) {
+    end.Set(Key::Type, Section::kEnd);
     if (authenticate_) {
         std::string digests;
         for (const auto& [position, digest] : digests_) digests += digest;

@@ -53,6 +53,7 @@ enum : std::uint32_t {
     Security = 62,
     Code = 63,    // see Authenticator
     Mailbox = 64, // of a section; see GetMailboxKey
+    Damage = 65,  // of the last node: describes the damaged messages in the archive
     FirstBook = 1100,
     FirstAccount = 5100,
     FirstAccountId = 9100, // in the order of the names; see AccountProperty::AccountId
@@ -110,8 +111,8 @@ public:
                       const Content& content);
     Status WriteEntry(std::string_view name, std::string_view bytes, std::chrono::sys_seconds time);
     Status WriteSyncList(std::string_view text);
-    // Writes the last node and syncs the file.
-    Status Finish();
+    // Writes the last node, with further values if there are any, and syncs the file.
+    Status Finish(Record end = {});
 
     std::uint64_t Position() const { return end_; }
     // Discards what was written after an earlier Position().

@@ -354,12 +354,12 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
     return image;
 }
 
-Result<int> BaseImage::WriteData(OutputStream& output) const {
+Result<std::vector<std::uint64_t>> BaseImage::WriteData(OutputStream& output) const {
     constexpr std::uint64_t kPiece = 256 * 1024;
     std::string header = MakeDataFileHeader();
     header.resize(DataLayout::Align(header.size()));
     Status written = output.Write(header);
-    int damaged = 0;
+    std::vector<std::uint64_t> damaged;
     for (const auto& [record, body] : texts_) {
         if (!body.file) continue;
         if (written) written = output.Write(EncodeDataRecord(record));
@@ -371,7 +371,7 @@ Result<int> BaseImage::WriteData(OutputStream& output) const {
             written = output.Write(*bytes);
         }
         if (!written) break;
-        damaged += crc != record.bodyCrc;
+        if (crc != record.bodyCrc) damaged.push_back(std::uint64_t(record.bodyCrc) << 32 | crc);
         written = output.Write(std::string(DataLayout::NextStart(record.Size()) - record.Size(), '\0'));
     }
     if (!written) return written.error();

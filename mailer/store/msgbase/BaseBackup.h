@@ -44,8 +44,9 @@ public:
     const std::vector<std::string>& States() const { return states_; }
 
     std::uint64_t DataSize() const { return dataSize_; }
-    // Returns the number of texts that do not match their checksum. They are written as they are.
-    Result<int> WriteData(OutputStream& output) const;
+    // Texts that do not match their checksum are written as they are. Returns a number for each of them,
+    // which is the same in every image until the text changes.
+    Result<std::vector<std::uint64_t>> WriteData(OutputStream& output) const;
     const ByteFile& Index() const { return *indexFile_; }
 
 private:
