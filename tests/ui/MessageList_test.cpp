@@ -11,6 +11,7 @@
 #include <QStatusBar>
 #include <QTabBar>
 #include <QTimer>
+#include <QToolButton>
 
 #include "addrbook/history/MailHistory.h"
 #include "core/Log.h"
@@ -1187,6 +1188,21 @@ TEST_F(MessageList, MessagesOfACommonFolderAreResentByTheirSendersAfterOneQuesti
     EXPECT_THAT(SubjectsIn(outbox), ElementsAre("again"));
     EXPECT_THAT(SubjectsIn(outboxOfBob), ElementsAre("too"));
     EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 1u);
+}
+
+TEST_F(MessageList, TheStatusBarTellsWhereMessagesHaveGone) {
+    TMailFolder &bob = **services->store.MakeFolder("Bob", *account),
+                &other = **services->store.MakeFolder("Other", *account);
+    AddNumbered(2);
+    ASSERT_TRUE(other.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: a\r\n\r\n.")));
+    const auto shows = [&](const char* line) {
+        return Soon([&] { return program.Find<QToolButton>("sbLog").toolTip().contains(line); });
+    };
+    frame->SelectMessage(Id(2));
+    dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(bob, true);
+    EXPECT_TRUE(shows("Copied to &quot;Bob&quot;: 1 message"));
+    frame->Actions().Transfer({Id(1), {other.Number(), 1}}, bob, true);
+    EXPECT_TRUE(shows("Moved to &quot;Bob&quot;: 2 messages"));
 }
 
 TEST_F(MessageList, MailDroppedOnTheOutboxLeavesOnlyAfterYes) {

@@ -724,18 +724,30 @@ void MessageCommands::TransferTo(Messages messages, const std::set<MessageId>& d
         messages, [&](MessageId message) { return !deleted.contains(message); });
     const TMailFolder* trash = target.Tree().Trash();
     const bool isTrash = trash && target.IsSelfOrBelow(*trash);
+    // The messages may come from several folders.
+    const auto showDone = [move, number = target.Number(), all = std::make_shared<std::size_t>(0),
+                           &services = services_](std::uint32_t, std::size_t count) {
+        *all += count;
+        if (const TMailFolder* folder = services.store.FindFolderByNumber(number))
+            services.window.ShowStatus(Lng(move ? NamedText::ListMovedTo : NamedText::ListCopiedTo,
+                                           folder->GetDisplayName(),
+                                           MessageCountText(static_cast<std::int64_t>(*all)).toStdString()));
+    };
     const auto transfer = [&](const Messages& some, const MessageValues& values) {
         // "Keep" spares messages from rules and cleanups, not from the user. Emptying the Trash spares them
         // too, so there the mark would keep them for ever.
         const CopyOptions options{.move = move, .force = true, .unpark = move && isTrash, .values = values};
-        return RunOnMessages(some, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
-            if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers, options)) {
-                action->mayQueue = sends;
-                return action;
-            }
-            return Error(
-                FormatText(NamedText::ListNoCopyAction, folder.GetDisplayName(), target.GetDisplayName()));
-        });
+        return RunOnMessages(
+            some,
+            [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
+                if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers, options)) {
+                    action->mayQueue = sends;
+                    return action;
+                }
+                return Error(FormatText(NamedText::ListNoCopyAction, folder.GetDisplayName(),
+                                        target.GetDisplayName()));
+            },
+            showDone);
     };
     const Messages restored(firstDeleted.begin(), firstDeleted.end());
     messages.erase(firstDeleted.begin(), firstDeleted.end());
