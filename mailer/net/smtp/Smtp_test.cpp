@@ -292,6 +292,20 @@ TEST(Smtp, DoubtsThatNothingArrivedIfTlsFailsAfterTheFinalDot) {
     EXPECT_NE(report.problem->text.find("TLS"), std::string::npos) << report.problem->text;
 }
 
+// The system takes the whole text at once, but the server only its beginning.
+TEST(Smtp, HasNotSentWhatNeverLeftThisComputer) {
+    const std::string text(60'000, 'x');
+    ScriptedServer server(
+        std::vector{kHello + "C: MAIL FROM:<ann@a.test>\nS: 250\nC: RCPT TO:<b@x>\nS: 250\n" +
+                    "C: DATA\nS: 354\nC- 1000\nCUT"},
+        {}, 4096);
+    TSmtpSession session(To(server));
+    ASSERT_TRUE(session.Open());
+    const SmtpReport report = session.Send(MessageTo({"b@x"}, text.c_str()));
+    EXPECT_EQ(Outcome(report), "b not sent");
+    EXPECT_EQ(report.problem->kind, ErrorKind::Closed);
+}
+
 TEST(Smtp, TellsWhyTheServerHungUp) {
     const std::string mail = kHello + "C: MAIL FROM:<ann@a.test>\nS: 250\nC: RCPT TO:<b@x>\nS: 250\n",
                       large(20'000'000, 'x'); // More than the system's buffers hold.

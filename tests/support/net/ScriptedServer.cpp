@@ -177,13 +177,11 @@ class ScriptedServer::Impl {
     }
 
 public:
-    Impl(std::vector<std::string> scripts, Identity identity)
+    Impl(std::vector<std::string> scripts, Identity identity, int bufferSize)
         : scripts_(std::move(scripts)), sockets_(scripts_.size(), -1) {
         if (!identity.certificate.empty()) context_ = ContextFor(identity);
         listener_ = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        // The connections inherit these options. With small buffers, a client that does not read while it
-        // sends blocks, and its test fails.
-        const int bufferSize = 64 * 1024;
+        // The connections inherit these options.
         ::setsockopt(listener_, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
         ::setsockopt(listener_, SOL_SOCKET, SO_SNDBUF, &bufferSize, sizeof bufferSize);
         const int on = 1; // each line goes out at once
@@ -277,8 +275,8 @@ private:
     std::vector<std::thread> players_; // made by the accepting thread, joined after it
 };
 
-ScriptedServer::ScriptedServer(std::vector<std::string> scripts, Identity identity)
-    : impl_(std::make_unique<Impl>(std::move(scripts), std::move(identity))) {}
+ScriptedServer::ScriptedServer(std::vector<std::string> scripts, Identity identity, int bufferSize)
+    : impl_(std::make_unique<Impl>(std::move(scripts), std::move(identity), bufferSize)) {}
 
 ScriptedServer::~ScriptedServer() = default;
 

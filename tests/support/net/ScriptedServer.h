@@ -27,7 +27,9 @@ namespace mailer::net::testing {
 class ScriptedServer {
 public:
     // Each script is for one connection, in the order in which the client opens them.
-    explicit ScriptedServer(std::vector<std::string> scripts, Identity identity = {});
+    // With small buffers, a client that does not read while it sends blocks, and its test fails.
+    explicit ScriptedServer(std::vector<std::string> scripts, Identity identity = {},
+                            int bufferSize = 64 * 1024);
     explicit ScriptedServer(std::string_view script, Identity identity = {})
         : ScriptedServer(std::vector<std::string>{std::string(script)}, std::move(identity)) {}
     // Closes all connections.
