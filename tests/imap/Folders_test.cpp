@@ -622,6 +622,47 @@ TEST_P(Imap, ANewAccountUsesTheServersSentAndTrash) {
     EXPECT_EQ(engine->Tree().Trash()->Get(FolderProperty::ImapName), "Papierkorb");
 }
 
+TEST_P(Imap, ANewServerGetsSentAndDeletedMailWhereItKeepsThem) {
+    const auto file = [this](StandardFolder kind, const std::string& subject) {
+        const auto store = engine->actions.CreateStoreAction(engine->Tree().Standard(kind)->Handle());
+        store->messages = {
+            NewMessage::FromBytes("Subject: " + subject + "\r\nMessage-ID: <" + subject + "@x>\r\n\r\n.")};
+        EXPECT_EQ(engine->Run(store).FirstProblem(), "");
+    };
+    const auto moveTo = [this](const std::string& host, const std::string& changes) {
+        GoOffline();
+        Other(changes);
+        Start(); // Nothing is known but what was stored.
+        Account().Set(AccountProperty::MailServer, host);
+    };
+    const TMailFolder& sent = Mailbox("Sent");
+    ASSERT_EQ(&sent, engine->Tree().Sent());
+    file(StandardFolder::Sent, "old");
+    Account().Set(AccountProperty::ImapServerTrash, true);
+    Account().Set(AccountProperty::ImapTrashPath, "Bin"); // The user has chosen this one.
+
+    // Dovecot's configuration has the uses of the new folders.
+    moveTo("localhost",
+           "ok(imap.delete('Sent'))\n"
+           "canUse = b'CREATE-SPECIAL-USE' in ok(imap.capability())[0]\n"
+           "for name, use in ('Gesendete Objekte', 'Sent'), ('Papierkorb', 'Trash'):\n"
+           "    use = [f'(USE (\\\\{use}))'] if canUse else []\n"
+           "    ok(imap._simple_command('CREATE', f'\"{name}\"', *use))");
+    file(StandardFolder::Sent, "a"); // This cannot wait until the folders are listed.
+    file(StandardFolder::Trash, "b");
+    EXPECT_EQ(OnServer("\"Gesendete Objekte\""), "a:");
+    EXPECT_EQ(OnServer("Bin"), "b:");
+    EXPECT_EQ(OnServer("Sent"), "(no such mailbox)");
+    EXPECT_EQ(Synced(*engine->Tree().Sent()), "a:");
+
+    // The same server under another name.
+    moveTo("127.0.0.1", "create('Sent')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    file(StandardFolder::Sent, "c");
+    EXPECT_EQ(Synced(*engine->Tree().Sent()), "a: c:");
+    EXPECT_EQ(OnServer("\"Gesendete Objekte\""), "a: c:");
+}
+
 // An account from a synchronisation comes with its folders, but without its settings.
 TEST_P(Imap, AnAccountThatAwaitsItsServerKeepsItsSentFolder) {
     const TMailFolder& sent = Mailbox("Sent");

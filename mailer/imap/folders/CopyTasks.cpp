@@ -95,12 +95,20 @@ void Fail(Transfer& transfer, std::string problem) {
 }
 
 Status TransferTarget::Prepare(TImapThread& connection) {
-    const std::string name = mirror_->RawName();
-    auto status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
-    if (!status && !connection.IsBroken() && mirror_->GetSettings().isStandard) {
+    const auto ask = [&] { return AskStatus(connection, mirror_->RawName(), "UIDNEXT UIDVALIDITY"); };
+    const auto isLost = [&](const Result<MailboxStatus>& status) {
+        return !status && !connection.IsBroken() && mirror_->GetSettings().isStandard;
+    };
+    auto status = ask();
+    // A new server of the account may have this folder under another name.
+    if (isLost(status) && mirror_->HasOtherServer()) {
+        if (auto updated = account_.UpdateFolderTree(connection); !updated) return updated;
+        status = ask();
+    }
+    if (isLost(status)) {
         const auto created = CreateLostMailbox(connection, account_, *mirror_);
         if (!created) return created.error();
-        if (*created) status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
+        if (*created) status = ask();
     }
     before_ = status ? status->state : MailboxState();
     // A mailbox may accept messages without letting them be read.

@@ -8,6 +8,7 @@
 #include "imap/folders/IncomingRules.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
+#include "net/Wait.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/ServerLists.h"
 
@@ -159,10 +160,20 @@ void ImapAccount::CheckFolders(bool isBackground) {
                 *this, mirror, isBackground ? Reason::Background : Reason::Asked));
 }
 
+Status ImapAccount::UpdateFolderTree(TImapThread& connection) {
+    const auto task = MakeListFoldersTask({});
+    task->known = Mirrors();
+    task->held = HoldMissingFolders();
+    if (auto listed = task->Run(connection); !listed) return listed;
+    onListing_(*task);
+    return store_.Context().mainQueue.Call([] {}, StopToken()) ? Status() : net::AbortError();
+}
+
 void ImapAccount::OnLoggedIn() {
     {
         const std::lock_guard lock(mutex_);
-        server_ = GetServerAndUserKey(*user_);
+        const std::string before = std::exchange(server_, GetServerAndUserKey(*user_));
+        if (!before.empty() && before != server_) hasListedFolders_ = false;
         for (const auto& [number, mirror] : mirrors_) mirror->SetServer(server_);
     }
     for (const Mirror& mirror : Mirrors())

@@ -44,7 +44,8 @@ public:
     using Trigger = TUser::ConnectTrigger;
     using Session = TImapConnectionCentreMailTask;
 
-    // `onListing` gets the folder list that the first session of a run reads.
+    // `onListing` gets the folder list that the first session with a server reads in this run, and those of
+    // UpdateFolderTree. It queues a task on the main thread that has the tree follow the list.
     ImapAccount(const ImapContext& context, MailStore& store, Ref<TUser> user,
                 std::function<void(const FolderTreeTask&)> onListing);
 
@@ -88,6 +89,9 @@ public:
     void FetchWhenConnected(const Mirror& mirror, MessageNumber number);
     // Updates the counters of all folders and lists those that have changed. Looks for missing ones too.
     void CheckFolders(bool isBackground);
+
+    // Lists the server's folders, and waits until the tree follows them. Not for the main thread.
+    Status UpdateFolderTree(TImapThread& connection);
 
     // Keep the result while a list of the server's folders is being read, and until the tree follows it.
     // Meanwhile, no check takes a missing folder for one that is back: another may have got its name.

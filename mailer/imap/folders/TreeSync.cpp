@@ -8,6 +8,7 @@
 #include "imap/folders/SpecialFolders.h"
 #include "imap/folders/TextNames.h"
 #include "message/charsets/ImapNames.h"
+#include "store/accounts/ServerLists.h"
 #include "store/folders/MailStore.h"
 
 namespace mailer::imap {
@@ -230,6 +231,50 @@ std::vector<ServerFolderOffer> DecideRoles(FolderTree& tree, const FolderListing
         if (folder || isChosen) account.Set(kDecidedRoles, decided | bit);
     }
     return found;
+}
+
+// GetServerAndUserKey of the mailboxes that were listed last. A setting of the account.
+constexpr Property<std::string> kListedServer{1461, "ListedServer"};
+
+// Returns whether the server that was listed last has this folder for this use, so that the user has not
+// chosen another one instead.
+bool IsServersOwn(const TMailFolder& folder, SpecialUse use) {
+    const auto isReported = [use](const TMailFolder* each) {
+        return SpecialUse(each->Get(ImapProperty::ReportedUse)) == use;
+    };
+    if (isReported(&folder)) return true;
+    return std::ranges::none_of(folder.Tree().All(), isReported) &&
+           FindUsualUse(RawNameOf(folder), folder.Get(ImapProperty::Delimiter)).use == use;
+}
+
+// If the account has got another server, sent and deleted mail goes where that one keeps it, and where the
+// user's other programs look for it. A folder that the user has chosen instead stays.
+Status FollowServer(FolderTree& tree, const FolderListing& listing) {
+    if (!listing.rawRoot.empty()) return {};
+    TUser& account = tree.Account();
+    const std::string server = GetServerAndUserKey(account), listed = account.Get(kListedServer);
+    if (server == listed) return {};
+    account.Set(kListedServer, server);
+    bool isChanged = false;
+    for (const ServerRole& role : kServerRoles) {
+        TMailFolder* present = account.Get(role.isUsed) ? tree.Standard(role.kind) : nullptr;
+        if (!present || !present->IsImap() || !IsServersOwn(*present, role.use)) continue;
+        // Earlier versions noted the server only with the folders.
+        const std::string before = listed.empty() ? present->Get(ImapProperty::ServerKey) : listed;
+        if (before.empty() || CompareMailboxes(server, before) == SharedIds::All) continue;
+        const ServerFolder* found = FindServerFolder(listing, role);
+        const auto same = std::ranges::find_if(listing.folders, [&](const ServerFolder& each) {
+            return each.isListed && each.isSelectable && IsSameMailbox(each.rawName, RawNameOf(*present));
+        });
+        const bool isThere = same != listing.folders.end();
+        if (!found || (isThere && (same->use == role.use || found->use != role.use))) continue;
+        // Rules, and messages that are being filed, refer to the present folder.
+        if (!isThere && !FindImapFolder(tree, found->rawName))
+            present->Set(FolderProperty::ImapName, found->rawName);
+        account.Set(role.path, found->rawName);
+        isChanged = true;
+    }
+    return isChanged ? RebuildImapStandardFolders(tree) : Status();
 }
 
 // Returns whether a mailbox that may be new is below a Trash.
@@ -542,6 +587,7 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
         folder && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder))
         if (auto removed = tree.Remove(*folder); !removed) return removed;
     if (!task.listing) return {};
+    if (auto followed = FollowServer(tree, *task.listing); !followed) return followed;
     // A new account keeps its sent and deleted mail where the server does, so that the user sees one of each.
     if (auto adopted = AcceptServerFolders(tree, DecideRoles(tree, *task.listing, false)); !adopted)
         return adopted;
