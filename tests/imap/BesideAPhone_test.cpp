@@ -1231,6 +1231,37 @@ add('INBOX', 'torn1', 'torn2', 'torn3', 'torn4')
     engine.reset();
 }
 
+TEST_P(BesideAPhone, AMessageThatTheServerPutsOffIsReadAndSortedLater) {
+    struct Rule final : ArrivalHook {
+        explicit Rule(std::atomic<std::size_t>& count) : sorted(count) {}
+        void AfterStore(std::span<ArrivedMessage> messages) override { sorted += messages.size(); }
+        std::atomic<std::size_t>& sorted;
+    };
+    std::atomic<std::size_t> sorted = 0;
+    engine->actions.Arrivals().Register(
+        ArrivalStage::Filters, [&](TUser&, std::stop_token) { return std::make_unique<Rule>(sorted); });
+    incomingRuleFlags = filters::ConditionFlag::Content;
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+def put_off(self, words, by_uid, fetch=Session.do_fetch):
+    chosen = [self.view[index][0].message.id for index in self.chosen(words[0], by_uid)]
+    if b'BODY.PEEK' in b''.join(words[1]) and '<late@mail.test>' in chosen:
+        return 'NO Please try again later'
+    return fetch(self, words, by_uid)
+present, Session.do_fetch = Session.do_fetch, put_off
+add('INBOX', 'a', 'late')
+)");
+    ASSERT_TRUE(Eventually([&] { return sorted == 1; }));
+    const MessageNumber late = Find(Inbox(), "late").front();
+    EXPECT_FALSE(FetchText(Inbox(), late));
+    Other("Session.do_fetch = present");
+    test.clock.Advance(10min);
+    engine->checkers.CheckMail(Account(), false);
+    EXPECT_TRUE(Eventually([&] { return sorted == 2; }));
+    EXPECT_TRUE(FetchText(Inbox(), late));
+    engine.reset();
+}
+
 TEST_P(BesideAPhone, AFolderThatIsBeingMovedMakesNoMessageUnreadable) {
     Other("add('" + Name("Work") + "', 'a', 'b')");
     ASSERT_EQ(Synced(Work()), "a: b:");

@@ -110,7 +110,7 @@ public:
     // the caller has just added, or 0.
     void StartFiltering(const Mirror& mirror, MessageNumber firstNew);
     // The hooks could not deal with all messages of the folder, for example because a rule asks a missing
-    // address book. RetryHooks starts them again.
+    // address book, or the server has not sent a text. RetryHooks starts them again.
     void NoteWaiting(const Mirror& mirror);
     void RetryHooks();
 

@@ -43,7 +43,10 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
     std::vector<KnownMessages::Key> deleted;
     for (const MessageRecord& record : *records) {
         const auto key = keys.find(record.number);
-        if (record.Live() && needed && Lacks(record, *needed)) continue;
+        if (record.Live() && needed && Lacks(record, *needed)) {
+            account.NoteWaiting(mirror); // The server may send it later.
+            continue;
+        }
         // If the rules have begun with a message, it is known already.
         if (!record.Live() && key != keys.end() && !account.Known().Contains(key->second))
             deleted.push_back(key->second);
