@@ -659,6 +659,25 @@ TEST_F(FolderTools, ExtractionWritesOnlyInsideTheChosenDirectory) {
     EXPECT_EQ(*PlainFiles().Read(outside), "old");
 }
 
+// Without a connection, an IMAP account may have only the header.
+TEST_F(FolderTools, ExtractionNamesMessagesWithoutTheirText) {
+    NewMessage header =
+        NewMessage::FromBytes("Subject: a\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n");
+    header.flags = MessageFlag::HeaderOnly;
+    const auto number = Folder("Work").Handle()->OpenBase()->AddMessage(header);
+    const QPointer window =
+        OpenAttachmentExtractor(*services, &program.Window(), {{Folder("Work").Number(), *number}}, true);
+    window->findChild<QLineEdit*>("eDir")->setText(QString::fromStdString((home / "out").string()));
+    std::string told;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) told += label->text().toStdString();
+        box.close();
+    });
+    WindowHand(*window).Click("bOK");
+    ASSERT_TRUE(Soon([&] { return !window; }));
+    EXPECT_THAT(told, HasSubstr("could not be read: 1"));
+}
+
 TEST_F(FolderTools, MaintenanceReportsWhatItDid) {
     for (const char* subject : {"twice", "twice", "once"})
         Add("Work", subject, "Date: 1 Jan 2020 10:00 +0000\r\n\r\n.");

@@ -9,6 +9,7 @@
 #include <QProcess>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QTabBar>
 #include <QTabWidget>
 #include <QTimer>
@@ -808,6 +809,31 @@ TEST_F(ImapWindows, TheFolderPaneAndTheAccountDialogWorkOnTheServer) {
     ASSERT_TRUE(services->interfaces.Find<AccountEditor>()->EditAccountProperties(
         *account, AccountEditor::Page::MailManagement, &program.Window()));
     EXPECT_TRUE(Soon([&] { return Tree().Sent() == FindImapFolder(Tree(), "Gesendet"); }));
+}
+
+// What is deleted there is hidden, but takes space on the server.
+TEST_F(ImapWindows, ATrashThatLooksEmptyCanBeEmptied) {
+    server->Python("create('Trash'); add('Trash', 'c')");
+    Fire("AccountFetchMailCurrent"_id);
+    ASSERT_TRUE(Soon([&] { return Tree().Trash() && Tree().Trash()->IsImap(); }));
+    TMailFolder& trash = *Tree().Trash();
+    services->selection.SelectFolder(&trash);
+    ASSERT_TRUE(Soon([&] { return trash.GetCounts().total == 1; }));
+    ASSERT_TRUE(FocusMessage(*services, {trash.Number(), 1}));
+    services->window.ListCommands().FindProperty("MessageDelete"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return trash.GetCounts().total == 0; }));
+    ASSERT_TRUE(Soon([&] { return server->Python("show('Trash')").starts_with("c:D"); }));
+
+    TProperty& empty = *program.Window().Commands().FindProperty("FolderEmpty"_id);
+    ASSERT_TRUE(Soon([&] { return empty.IsEnabled(); }));
+    QString question;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text();
+        WindowHand(box).Click("b1");
+    });
+    empty.Fire();
+    EXPECT_TRUE(Soon([&] { return server->Python("show('Trash')").empty(); }));
+    EXPECT_FALSE(question.isEmpty() || question.contains(QRegularExpression("[0-9]")));
 }
 
 // Some providers change what they want as user name.
