@@ -44,6 +44,27 @@ TEST_P(Provider, TheFoldersHaveTheirUses) {
     EXPECT_EQ(FindImapFolder(engine->Tree(), "INBOX")->GetSpecialUse(), SpecialUse::None);
 }
 
+TEST_P(Provider, AFolderThatCannotBeSubscribedIsListedHere) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Other("refuse('SUBSCRIBE', 'NO Not here', 1000); refuse('UNSUBSCRIBE', 'NO Not here', 1000)");
+    const TreeTask made = MakeCreateFolderTask("", {.name = "New", .rawParent = "INBOX"});
+    EXPECT_TRUE(engine->Run(made));
+    TMailFolder* folder = FindImapFolder(engine->Tree(), made->created);
+    ASSERT_TRUE(folder);
+    EXPECT_THAT(made->refusedSubscriptions, ::testing::ElementsAre(HasSubstr("Not here"), HasSubstr("only")));
+    // A rule files its mail there.
+    const auto path =
+        engine->OnWorker([&] { return engine->service->EnsureFolderForPath(Account(), "Inbox\\Work", {}); });
+    ASSERT_TRUE(path);
+    const TMailFolder* filed = engine->store.FindFolder(*path);
+    EXPECT_TRUE(filed && filed->IsImap()) << *path;
+
+    Other("find_mailbox('" + made->created + "').subscribed = True");
+    const TreeTask left = MakeSubscribeFoldersTask("", {{made->created, false}});
+    EXPECT_TRUE(engine->Run(left));
+    EXPECT_THAT(left->refusedSubscriptions, ::testing::ElementsAre(HasSubstr("Not here")));
+}
+
 TEST_P(Provider, WhatIsDeletedOfflineMovesToTheTrashLater) {
     Other("add('INBOX', 'a', 'b', 'c')");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));

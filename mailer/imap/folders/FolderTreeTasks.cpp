@@ -1,5 +1,6 @@
 #include "imap/folders/FolderTreeTasks.h"
 
+#include <set>
 #include <span>
 
 #include "core/Ascii.h"
@@ -66,6 +67,7 @@ public:
         if (!held) held = released_.lock();
         const Status changed = Change(connection);
         const Status listed = changed ? List(connection, rawRoot_) : changed;
+        if (listed) ListUnsubscribed();
         // While a busy server puts off the list, missing folders may come back.
         if (!listed && !connection.IsBroken()) released_ = std::exchange(held, nullptr);
         return listed;
@@ -88,9 +90,10 @@ protected:
         const auto reply = connection.Execute(
             TImapRfcCommand(change.subscribes ? "SUBSCRIBE" : "UNSUBSCRIBE").String(change.rawName));
         if (!reply) return reply.error();
-        if (!reply->Ok())
-            refusedSubscriptions.push_back(
-                FormatText(NamedText::ImapCannotSubscribe, name, TextOfBytes(reply->text)));
+        if (reply->Ok()) return {};
+        refusedSubscriptions.push_back(
+            FormatText(NamedText::ImapCannotSubscribe, name, TextOfBytes(reply->text)));
+        if (change.subscribes) unsubscribed_.insert(change.rawName);
         return {};
     }
 
@@ -121,6 +124,15 @@ protected:
     }
 
 private:
+    // The tree gets only subscribed folders. Those that the server has refused to subscribe are listed here
+    // all the same.
+    void ListUnsubscribed() {
+        if (unsubscribed_.empty()) return;
+        for (ServerFolder& folder : listing->folders)
+            folder.isSubscribed |= unsubscribed_.contains(folder.rawName);
+        refusedSubscriptions.push_back(GetLng(NamedText::ImapListedHereOnly));
+    }
+
     // Returns the folders with mail that the server has lost and may make again with this one.
     Result<std::vector<Mirror>> FindLost(TImapThread& connection, const std::string& rawName) const {
         std::vector<Mirror> lost;
@@ -155,6 +167,7 @@ private:
     }
 
     const std::string rawRoot_;
+    std::set<std::string> unsubscribed_; // The folders that the server has refused to subscribe.
     bool wasSent_ = false;
     std::weak_ptr<const void> released_; // What `held` was.
 };

@@ -254,7 +254,8 @@ void ImapFeature::Create(TMailFolder& parent, const std::string& name, Created d
             done(made);
         else if (made)
             services_.selection.SelectFolder(made);
-        if (isMade && !task->refusedSubscriptions.empty()) Check(Error(task->refusedSubscriptions.front()));
+        if (isMade && !task->refusedSubscriptions.empty())
+            Check(Error(Join(task->refusedSubscriptions, "\n")));
     });
 }
 
