@@ -90,6 +90,20 @@ TEST_F(DialUp, AScheduledCheckDialsAndHangsUpOnlyIfItIsToldTo) {
     EXPECT_TRUE(Soon([&] { return Calls() == "up \ndown\n"; })) << Calls();
 }
 
+TEST_F(DialUp, AUserWhoAsksForMailWaitsForNoPause) {
+    std::ofstream(tools / "busy") << "1\n2\n3\n";
+    account->Set(Pop3Port, 1);
+    account->Set(DialUpName, "My:ISP");
+    for (const auto& option : {OwnConnection, UseDialUp}) account->Set(option, true);
+    account->Set(Redials, 1);
+    account->Set(DialUpHold, 3600);
+    program.Run().GetServices().settings.Set<"RAS Automatic">(true);
+    EXPECT_TRUE(Soon([&] {
+        Fire("AccountFetchMailCurrent"_id);
+        return Calls().starts_with("up \nup \nup \nup \n");
+    })) << Calls();
+}
+
 TEST_F(DialUp, AbortAllHangsUpOnceTheLastJobHasEnded) {
     net::testing::ScriptedServer silent("SILENCE");
     account->Set(Pop3Port, silent.Port());

@@ -92,6 +92,11 @@ void Dialler::SetAutoDisconnect(bool isOn) {
     JobsChanged();
 }
 
+void Dialler::RetryNow() {
+    for (Need* need : Unmet()) need->attemptsLeft = need->settings.attempts;
+    if (activity_ == Activity::Pausing) worker_.RequestStop();
+}
+
 // Jobs reach the centre through the main queue too.
 void Dialler::DisconnectWhenFinished() {
     Post([this] {

@@ -45,6 +45,9 @@ public:
     bool IsDialUpInUse() const;
     const State& GetState() const { return state_; }
     void SetAutoDisconnect(bool isOn);
+    // Ends the pause before the next attempt, and renews the attempts of the jobs that wait. Call it when the
+    // user asks for mail.
+    void RetryNow();
     // Hangs up after the jobs that were just added, whatever the settings say.
     void DisconnectWhenFinished();
 

@@ -2,6 +2,7 @@
 
 #include "core/CountText.h"
 #include "core/Log.h"
+#include "net/dialup/Dialler.h"
 #include "net/transfer/MailRounds.h"
 #include "net/ui/MailService.h"
 #include "net/ui/ServerQuestions.h"
@@ -94,6 +95,7 @@ Ref<TUser> TransferCommands::CurrentAccount() const {
 }
 
 MailRounds& TransferCommands::RoundsForUser() {
+    if (auto* dialler = services_.interfaces.Find<dialup::Dialler>()) dialler->RetryNow();
     services_.interfaces.Get<MailService>().Questions().AskAgain();
     return rounds_;
 }

@@ -37,7 +37,8 @@ private:
     // Reports that nothing is queued, and what else is in the Outboxes.
     void ShowNothingToSend(const std::vector<Ref<TUser>>& accounts) const;
     QWidget* Owner() const;
-    // The user may be asked again about a certificate that was refused.
+    // The user may be asked again about a certificate that was refused, and does not wait until a dial-up
+    // entry is tried again.
     MailRounds& RoundsForUser();
 
     Services& services_;
