@@ -1,5 +1,6 @@
 #include "net/Connection.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <openssl/pem.h>
 #include <sys/socket.h>
@@ -383,6 +384,21 @@ TEST(ProtocolLog, ShowsTheConversationWithoutSecretsToItsOwnerOnly) {
     struct stat status{};
     ::stat((folder / "pop.log").c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST(ProtocolLog, TellsLongSessionsApart) {
+    const TestFolder folder;
+    for (int connection = 0; connection < 3; ++connection) {
+        const auto log = ProtocolLog::Open(folder / "imap.log", ProtocolLog::Style::Dated);
+        if (connection == 1) continue; // This one has failed.
+        log->Client("a\r\nb");
+        log->Server("c");
+    }
+    std::ifstream file(folder / "imap.log", std::ios::binary);
+    const std::string text{std::istreambuf_iterator<char>(file), {}},
+        stamp = "\r\n\\[20[0-9][0-9]-[0-9][0-9]-[0-9][0-9] [0-9][0-9]:[0-9][0-9]:[0-9][0-9]\\]  ",
+        lines = stamp + "C: a" + stamp + "C: b" + stamp + "S: c";
+    EXPECT_THAT(text, ::testing::MatchesRegex(lines + "\r\n" + lines));
 }
 
 }

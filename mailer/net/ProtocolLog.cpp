@@ -13,11 +13,11 @@
 
 namespace mailer::net {
 
-std::shared_ptr<ProtocolLog> ProtocolLog::Open(const std::filesystem::path& file) {
+std::shared_ptr<ProtocolLog> ProtocolLog::Open(const std::filesystem::path& file, Style style) {
     const int handle = ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
     if (handle < 0) return nullptr;
     ::fchmod(handle, 0600); // An existing file may have had other permissions.
-    return std::shared_ptr<ProtocolLog>(new ProtocolLog(handle));
+    return std::shared_ptr<ProtocolLog>(new ProtocolLog(handle, style));
 }
 
 ProtocolLog::~ProtocolLog() { ::close(handle_); }
@@ -30,12 +30,21 @@ void ProtocolLog::SocketError(int number) {
 
 void ProtocolLog::Write(char side, std::string_view bytes) {
     using namespace std::chrono;
-    const auto time = ToLocal(floor<seconds>(system_clock::now())).sinceMidnight;
-    char prefix[32];
-    std::snprintf(prefix, sizeof prefix, "\r\n[%02d:%02d:%02d]  %c: ", static_cast<int>(time / hours(1)),
-                  static_cast<int>(time % hours(1) / minutes(1)),
+    const LocalTime now = ToLocal(floor<seconds>(system_clock::now()));
+    const auto time = now.sinceMidnight;
+    char date[32] = "", prefix[64];
+    if (style_ == Style::Dated)
+        std::snprintf(date, sizeof date, "%04d-%02u-%02u ", static_cast<int>(now.date.year()),
+                      static_cast<unsigned>(now.date.month()), static_cast<unsigned>(now.date.day()));
+    std::snprintf(prefix, sizeof prefix, "\r\n[%s%02d:%02d:%02d]  %c: ", date,
+                  static_cast<int>(time / hours(1)), static_cast<int>(time % hours(1) / minutes(1)),
                   static_cast<int>(time % minutes(1) / seconds(1)), side);
     std::string text;
+    // A failed attempt to connect opens the file, but writes nothing.
+    struct stat status{};
+    if (!hasWritten_.exchange(true) && style_ == Style::Dated && ::fstat(handle_, &status) == 0 &&
+        status.st_size > 0)
+        text = "\r\n";
     do {
         const std::size_t end = bytes.find('\r');
         text += prefix;

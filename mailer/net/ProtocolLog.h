@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -20,8 +21,12 @@ public:
     // The text that replaces a secret.
     static constexpr std::string_view kSecret = "********";
 
+    // `Dated` is for sessions that may last for days: each line has the date, too, and an empty line
+    // separates the connections.
+    enum class Style { Timed, Dated };
+
     // Opens the file for appending. Returns null on failure, because a missing log must not stop the mail.
-    static std::shared_ptr<ProtocolLog> Open(const std::filesystem::path& file);
+    static std::shared_ptr<ProtocolLog> Open(const std::filesystem::path& file, Style style = Style::Timed);
     ~ProtocolLog();
 
     void Client(std::string_view bytes) { Write('C', bytes); }
@@ -30,11 +35,13 @@ public:
     void SocketError(int number);
 
 private:
-    explicit ProtocolLog(int handle) : handle_(handle) {}
+    ProtocolLog(int handle, Style style) : handle_(handle), style_(style) {}
     // Writes each line separately, prefixed with the time.
     void Write(char side, std::string_view bytes);
 
-    int handle_;
+    const int handle_;
+    const Style style_;
+    std::atomic<bool> hasWritten_ = false;
 };
 
 // Returns the account's log file for a protocol ("POP", "SMTP", "IMAP"), or nothing if logging is off.

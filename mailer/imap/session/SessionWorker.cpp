@@ -39,8 +39,10 @@ Client::Options Session::MakeOptions(int number, std::stop_token stop) {
     if (!network.files) return options;
     if (auto file = net::ProtocolLogFile(*network.files, account_->GetHomeDir(), "IMAP",
                                          PathMacros(network.dataFolder)))
-        options.connection.log = net::ProtocolLog::Open(file->replace_filename(
-            file->stem().string() + "_" + std::to_string(number) + file->extension().string()));
+        options.connection.log = net::ProtocolLog::Open(
+            file->replace_filename(file->stem().string() + "_" + std::to_string(number) +
+                                   file->extension().string()),
+            net::ProtocolLog::Style::Dated);
     return options;
 }
 
