@@ -142,7 +142,14 @@ private:
             const std::string address = CompleteUrl(link, isMessageId_ && block_ == Block::Header);
             if (IsScriptAddress(address)) continue;
             WriteHtmlEscaped(line.substr(written, range.begin - written));
-            html_ += "<A class=HR HREF=\"" + EscapeMarkup(address) + "\">";
+            if (form_ == PlainTextForm::Lines)
+                html_.append("<A STYLE=\"").append(kGuardedStyle) +=
+                    "display:inline!important; color:blue!important; text-decoration:underline!important; "
+                    "cursor:pointer!important\" "
+                    "HREF=\"";
+            else
+                html_ += "<A class=HR HREF=\"";
+            html_ += EscapeMarkup(address) + "\">";
             WriteHtmlEscaped(link);
             html_ += "</A>";
             written = range.end;

@@ -38,8 +38,14 @@ enum class PlainTextForm {
     HeaderAndBody, // The lines up to the first empty one are a message header.
     Source,        // The whole text is shown like a header.
     Printout,      // Like Body, and lines of alternating "-" and "=" become rules.
-    Lines,         // Only lines and links, to be put into another document, whose rules could hide blocks.
+    Lines,         // Only lines and links, for an element of another document. See kGuardedStyle.
 };
+
+// A STYLE that begins with this keeps the rules of the document from hiding or moving its element.
+inline constexpr std::string_view kGuardedStyle =
+    "all:initial!important; visibility:visible!important; font:13px sans-serif!important; "
+    "width:auto!important; height:auto!important; margin:0!important; padding:0!important; "
+    "float:none!important; white-space:normal!important; ";
 
 // Returns true for a line of at least ten alternating "-" and "=".
 bool IsRuleLine(std::string_view line);

@@ -1,6 +1,7 @@
 #include "viewer/parts/PartViewerTable.h"
 
 #include <algorithm>
+#include <random>
 #include <utility>
 
 #include "core/Ascii.h"
@@ -146,12 +147,12 @@ Status ReadHtmlAsText(PreparedPart& prepared, const ViewOptions& options) {
 std::string WriteBlock(std::string_view text, bool isOwnPage) {
     const std::string page =
         html::PlainTextToHtml(text, {}, isOwnPage ? html::PlainTextForm::Body : html::PlainTextForm::Lines);
-    return std::string(isOwnPage ? "<div>"
-                                 : "<div style=\"all:initial!important; display:block!important; "
-                                   "visibility:visible!important; color:black!important; "
-                                   "background-color:white!important\">")
-        .append(html::ExtractBody(page))
-        .append("</div>");
+    std::string block = "<div>";
+    if (!isOwnPage)
+        block = "<div style=\"" + std::string(html::kGuardedStyle) +
+                "display:block!important; position:relative!important; z-index:1!important; "
+                "color:black!important; background-color:white!important\">";
+    return block.append(html::ExtractBody(page)).append("</div>");
 }
 
 Status ReadTextAsBlock(PreparedPart& prepared, const ViewOptions& options) {
@@ -163,6 +164,28 @@ Status ReadTextAsBlock(PreparedPart& prepared, const ViewOptions& options) {
 void AddToBody(std::string& page, std::string_view block, bool atEnd) {
     const std::string_view body = html::ExtractBody(page);
     page.insert(body.data() - page.data() + (atEnd ? body.size() : 0), block);
+}
+
+// Returns the document with a notice above it. No style of the document can move the notice out of sight, or
+// anything over it.
+std::string PutAbove(std::string_view notice, std::string_view document) {
+    constexpr char kPage[] =
+        "<html style=\"all:initial!important; display:block!important\"><body "
+        "style=\"display:block!important; "
+        "position:static!important; float:none!important; width:auto!important; height:auto!important; "
+        "margin:0!important; padding:8px!important; overflow:visible!important; opacity:1!important; "
+        "transform:none!important; filter:none!important; clip-path:none!important; mask:none!important\">";
+    const std::size_t start = std::min(document.find_first_not_of(" \r\n\t"), document.size());
+    const bool hasDoctype = StartsWithNoCase(document.substr(start), "<!doctype");
+    const std::size_t doctype = hasDoctype ? std::min(document.find('>', start), document.size() - 1) + 1 : 0;
+    // The document cannot end an element whose name it does not know.
+    const std::string element = "<x-" + std::to_string(std::random_device()());
+    return std::string(document.substr(0, doctype))
+        .append(kPage)
+        .append(notice)
+        .append(element +
+                " style=\"display:block!important; position:relative!important; z-index:0!important\">")
+        .append(document.substr(doctype));
 }
 
 bool PrefersHtml(BodyView view) { return view == BodyView::Html || view == BodyView::HtmlAndText; }
@@ -185,9 +208,7 @@ void AppendText(PreparedPart& prepared, const TAttach& piece, PartControl contro
         if (text->size() <= kMaxRichText)
             AddToBody(prepared.text, WriteBlock(*text, prepared.isOwnPage), true);
     } else if (FindNoCase(prepared.text, "<body") == std::string::npos) {
-        // The document that follows a notice keeps its styles.
-        AddToBody(*text, prepared.text, false);
-        prepared.text = std::move(*text);
+        prepared.text = PutAbove(prepared.text, *text);
     } else {
         AddToBody(prepared.text, "<div>" + std::string(html::ExtractBody(*text)) + "</div>", true);
     }
