@@ -86,7 +86,7 @@ TEST(PartViewerTable, TheFirstTabShowsTheWholeText) {
         {plain + photo + part("text/plain", "two"), "^one\n+two", options},
         {photo + html + photo + part("text/html", "three"), "<style>.*two.*three.*</body>", options},
         {html + photo + part("text/plain", "> <three>"), "two.*&gt; &lt;three&gt;.*</body>", options},
-        {plain + html, "<style>.*<body>.*one.*two", options}, // A notice leaves the styles alone.
+        {plain + html, "one.*<style>.*<body>.*two", options}, // A notice leaves the styles alone.
         {plain + versions, "one.*<b>two</b>", options},
         {plain + versions, "^one\n+words", plainOptions},
         {plain + part("text/html", "<b>two</b>"), "^one\n+two", plainOptions},
@@ -105,17 +105,19 @@ TEST(PartViewerTable, TheFirstTabShowsTheWholeText) {
 TEST(PartViewerTable, AnInvitationBeginsWithItsTimeAndPlace) {
     const std::string calendar =
         "--b\r\nContent-Type: text/calendar\r\n\r\nBEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSUMMARY:Chess\r\n"
-        "LOCATION:Room 1\r\nDESCRIPTION:\\n___\\nBring boards\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n";
+        "LOCATION:Room 1\r\nDESCRIPTION:\\n___\\nBring boards\\nand "
+        "clocks\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n";
     for (const std::string type : {"plain", "html"})
-        for (const std::string text : {"Hello", "Bring boards"}) {
+        for (const std::string text : {"Hello", "Bring boards", "Bring boards and clocks!"}) {
             const std::string shown =
                 ShownFirst("--b\r\nContent-Type: text/" + type + "\r\n\r\n" + text + "\r\n" + calendar, {},
                            "multipart/alternative")
                     .text;
             const std::size_t place = shown.find("Room 1");
             EXPECT_LT(place, shown.rfind(text)) << shown;
-            // A description that the text repeats is shown once.
-            EXPECT_EQ(shown.find("Bring"), shown.rfind("Bring")) << shown;
+            // Only a description that the whole text repeats is left out.
+            EXPECT_TRUE(shown.find("clocks") != shown.npos && shown.find("clocks") == shown.rfind("clocks"))
+                << shown;
         }
 }
 
@@ -237,6 +239,15 @@ public:
 private:
     const SignatureState state_;
 };
+
+TEST(PartViewerTable, NoForeignTextPassesForAPartOfASignedOne) {
+    const auto content = TMsgContentLoader().LoadFromMessage(
+        ParseRFCMessage("Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nsigned\r\n--b\r\n\r\n"
+                        "foreign\r\n--b--\r\n"));
+    EXPECT_THAT(PreparePart(ListTabs(*content, {}).front(), {}).text, HasSubstr("foreign"));
+    content->Parts()[0]->security.push_back(MakeRef<Signature>(SignatureState::Valid));
+    EXPECT_THAT(PreparePart(ListTabs(*content, {}).front(), {}).text, Not(HasSubstr("foreign")));
+}
 
 TEST(SecurityGlyphs, AreValidOnlyIfEverySignatureIs) {
     using enum SignatureState;

@@ -1,5 +1,7 @@
 #include "message/content/CalendarText.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <optional>
 #include <vector>
@@ -7,6 +9,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
+#include "core/Unicode.h"
 #include "message/content/TextNames.h"
 
 namespace mailer {
@@ -75,13 +78,36 @@ std::vector<std::string> UnfoldedLines(std::string_view calendar) {
     return lines;
 }
 
-// The links and line breaks of the two differ, so the first words decide.
+// Returns the letters and digits of a text. Plain text and HTML have different spaces and punctuation, and
+// plain text also has the target of each link: "Join<https://...>".
+std::string WordsOf(std::string_view text) {
+    std::string words;
+    while (!text.empty()) {
+        const std::size_t end = text.front() == '<' ? text.find_first_of("> \r\n") : text.npos;
+        if (end != text.npos && text[end] == '>') {
+            text.remove_prefix(end + 1);
+            continue;
+        }
+        const std::string_view rest = text;
+        if (u_isalnum(static_cast<UChar32>(TakeCharacter(text))))
+            words += rest.substr(0, rest.size() - text.size());
+    }
+    return words;
+}
+
+// Returns whether the text has every line of the description, in order. Long lines are compared by their
+// start.
 bool Repeats(std::string_view text, std::string_view description) {
-    constexpr std::size_t kCompared = 20;
-    const auto isInWord = [](char c) { return IsAsciiLetter(c) || IsDigit(c) || (c & 0x80); };
-    description.remove_prefix(std::ranges::find_if(description, isInWord) - description.begin());
-    const std::string_view line = description.substr(0, description.find_first_of("\r\n"));
-    return text.find(Trim(line.substr(0, kCompared))) != text.npos;
+    constexpr std::size_t kCompared = 200;
+    const std::string words = WordsOf(text);
+    std::size_t at = 0;
+    for (const std::string_view line : SplitLines(description)) {
+        const std::string wanted = WordsOf(line).substr(0, kCompared);
+        at = words.find(wanted, at);
+        if (at == words.npos) return false;
+        at += wanted.size();
+    }
+    return true;
 }
 
 }
