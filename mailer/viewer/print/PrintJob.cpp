@@ -96,10 +96,7 @@ public:
         }
         if (viewer->control == PartControl::Picture) return Finish(WritePicture(*part, prepared.picture));
         if (viewer->control != PartControl::Text) return Finish(WriteHtmlPart(prepared.text));
-        // A text that is interrupted by attachments goes on in later parts, which the template joins.
-        const bool isWholeText = part == parts.front() && part->isBodyText && !part->IsHtml() &&
-                                 job_.hasHeaderBlock && part->security.empty() && !tab.calendar;
-        return Finish(WriteTextAsHtml(isWholeText ? std::nullopt : std::optional(std::move(prepared.text))));
+        return Finish(WriteTextAsHtml(prepared.text));
     }
 
 private:
@@ -127,16 +124,15 @@ private:
         return job_.includeHeaders && !raw.empty() ? TextOfBytes(raw) + "\r\n" : "";
     }
 
-    // Without a text, the template reads that of the message.
-    Result<std::string> ExpandPrintTemplate(const std::optional<std::string>& text, bool isHtmlPart) const {
-        if (!job_.hasHeaderBlock) return text.value_or("");
+    Result<std::string> ExpandPrintTemplate(const std::string& text, bool isHtmlPart) const {
+        if (!job_.hasHeaderBlock) return text;
         templates::TAccountTemplate processor(help_, stop_);
         processor.SetContent(*result_.content);
         BindMessage(processor, result_.content);
         // The macro would drop "Re:", and a printout must show the subject as it is.
         processor.state.overrides["SUBJ"] = result_.content->GetHeaderText("Subject");
         std::string source = job_.settings.GetTemplate();
-        std::string body = text ? templates::WithCrLf(*text) : processor.GetOriginalText();
+        std::string body = templates::WithCrLf(text);
         if (job_.includeHeaders && FindNoCase(source, "%HEADERS") == kNone) {
             if (isHtmlPart)
                 source += "\r\n%HEADERS";
@@ -149,7 +145,7 @@ private:
         return expanded;
     }
 
-    Status WriteTextAsHtml(const std::optional<std::string>& text) {
+    Status WriteTextAsHtml(const std::string& text) {
         const Result<std::string> expanded = ExpandPrintTemplate(text, false);
         if (!expanded) return expanded.error();
         result_.html = html::PlainTextToHtml(*expanded, Look(), html::PlainTextForm::Printout);
