@@ -60,11 +60,11 @@ Ref<TUser> OriginalLookup::ResolveAccount(const GuessedAccount& guessed, Message
 
 void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
                           std::function<void()> finished, std::chrono::steady_clock::time_point asked,
-                          bool needsFiles) {
+                          Purpose purpose) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
-    if (needsFiles) loading.remote = nullptr;
+    if (purpose == Purpose::Forward) loading.remote = nullptr;
     // The text may have to come from a server that does not answer.
     const QPointer<QTimer> slow = new QTimer(this);
     slow->setSingleShot(true);
@@ -75,10 +75,11 @@ void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>
         slow->start(kSlowOriginal);
     RunInBackground(
         services_.executor,
-        [&help = help_, loading, original, needsFiles](std::stop_token) {
+        [&help = help_, loading, original, purpose](std::stop_token) {
             Result<Ref<TMsgContent>> content = LoadOriginal(help, loading, original);
-            if (needsFiles && content && !(*content)->record.Complete())
+            if (purpose == Purpose::Forward && content && !(*content)->record.Complete())
                 content = Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotFetched));
+            if (purpose == Purpose::Answer && content) TakePartsOfWrapped(**content);
             return content;
         },
         [this, slow, asked, loaded = std::move(loaded),

@@ -278,6 +278,8 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
         }
         Wish seen = wish;
         seen.look = LookOf(message);
+        using enum OriginalLookup::Purpose;
+        const auto purpose = IsReply(wish.response) ? Answer : IsForward(wish.response) ? Forward : Other;
         lookup_.Load(
             message,
             [=, this](const Ref<TMsgContent>& original) {
@@ -285,7 +287,7 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
                 OpenLoaded(*account, message, original, seen);
             },
             // Otherwise, what is written without a connection could not be saved.
-            true, [finish] { finish(true); }, std::chrono::steady_clock::now(), IsForward(wish.response));
+            true, [finish] { finish(true); }, std::chrono::steady_clock::now(), purpose);
     };
     if (messages.size() == 1)
         open(0, [](bool) {});

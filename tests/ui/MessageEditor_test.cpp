@@ -1388,6 +1388,22 @@ TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
     }
 }
 
+TEST_F(MessageEditor, AnAnswerQuotesTheMessageThatAListHasWrapped) {
+    const std::string letter =
+        "From: List <list@x.org>\r\nSubject: [List] Plans\r\nContent-Type: multipart/mixed; "
+        "boundary=list\r\n\r\n--list\r\nContent-Type: message/rfc822\r\nContent-Disposition: "
+        "inline\r\n\r\n" +
+        HtmlLetter() + "\r\n--list\r\n\r\nfooter\r\n--list--\r\n";
+    for (const bool isHtml : {true, false}) {
+        services->settings.Set<"Editor/ReplyHtml">(isHtml);
+        const TMsgEditor& editor = Respond(Response::Reply, {Receive(letter)});
+        EXPECT_EQ(editor.Body().IsHtml(), isHtml);
+        EXPECT_THAT(editor.Body().GetText().toStdString(),
+                    testing::AllOf(HasSubstr("two 😀"), Not(HasSubstr("footer"))));
+        EXPECT_THAT(editor.Body().GetContent().related, SizeIs(isHtml ? 1 : 0));
+    }
+}
+
 TEST_F(MessageEditor, AReplyKeepsLightTextReadableAndLosesNoLetterToTheCharset) {
     TMsgEditor& editor = Respond(
         Response::Reply, {Receive("From: john@x.org\r\nSubject: Night\r\nContent-Type: text/html; "

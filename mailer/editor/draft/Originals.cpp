@@ -9,6 +9,7 @@
 #include "crypto/TemporaryFile.h"
 #include "editor/draft/Preparation.h"
 #include "editor/draft/TextNames.h"
+#include "message/content/TextPieces.h"
 #include "message/text/Url.h"
 #include "store/actions/MailActions.h"
 #include "templates/makers/OwnMessageHelp.h"
@@ -74,6 +75,22 @@ Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, Conte
     loading.files = std::make_shared<templates::OwnMessageHelp>(help, original.folder->Account());
     const ContentOptions options{.both = BodyView::TextAndHtml, .decrypt = loading.security != nullptr};
     return TMsgContentLoader(options, std::move(loading)).LoadFromFolder(*original.folder, original.number);
+}
+
+void TakePartsOfWrapped(TMsgContent& original) {
+    constexpr int kMaxNesting = 10;
+    for (int depth = 0; depth < kMaxNesting; ++depth) {
+        const Ref<TAttach> wrapped = FindWrappedMessage(original);
+        if (!wrapped) return;
+        const Result<Ref<TMsgContent>> inner =
+            TMsgContentLoader({.both = BodyView::TextAndHtml}).LoadFromAttachment(*wrapped);
+        if (!inner) return;
+        while (!original.Parts().empty()) original.Remove(original.Parts().back().get());
+        for (const Ref<TAttach>& part : (*inner)->Parts()) {
+            part->security.insert(part->security.begin(), wrapped->security.begin(), wrapped->security.end());
+            original.Add(part);
+        }
+    }
 }
 
 Status Decrypt(const EditorHooks& hooks, TMessageMakerSource& original, std::stop_token stop) {

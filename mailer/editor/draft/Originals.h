@@ -28,6 +28,9 @@ std::string LinkTo(const MailStore& store, const OriginalRef& original, const st
 // Loads the content with its plain text first.
 Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, ContentHelp loading,
                                       const OriginalRef& original);
+// If the viewer shows an enclosed message first, an answer quotes that. Its parts replace those of the
+// original.
+void TakePartsOfWrapped(TMsgContent& original);
 
 // Replaces an encrypted original by its decrypted form, because its new recipients lack the key. What is made
 // of it must be encrypted again. It fails if the original stays encrypted, even in part.
