@@ -434,6 +434,14 @@ TEST_F(MessageBaseTest, AnUnlabelledHeaderIsInTheCharsetOfTheText) {
         "Subject: \xD0\xD2\xC9\xD7\xC5\xD4\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n"
         "--b\r\nContent-Type: text/plain; charset=koi8-r\r\n\r\n\r\n--b--\r\n")}}));
     EXPECT_EQ((*base.GetMessage(1))->Subject(), "привет");
+    // Without a text, it is in that of the sender's name.
+    ASSERT_TRUE(base.AddMessages({{NewMessage::FromBytes(
+        "From: =?windows-1251?B?yOLg7Q==?= <ivan@a.ru>\r\nTo: =?utf-8?Q?a?= <b@a.ru>\r\n"
+        "Subject: \xEF\xF0\xE8\xE2\xE5\xF2\r\nContent-Type: application/pdf\r\n\r\n%PDF")}}));
+    EXPECT_EQ((*base.GetMessage(2))->Subject(), "привет");
+    // UTF-8 would hide the charset of the folder.
+    ASSERT_TRUE(base.AddMessages({{NewMessage::FromBytes("From: =?utf-8?Q?a?= <b@a.ru>\r\n\r\n")}}));
+    EXPECT_EQ((*base.GetMessage(3))->record.charset, 0u);
 }
 
 TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {

@@ -30,8 +30,9 @@ public:
         MessageRecord& record = filed_.record;
         record.priority = 3 - headers_.Priority();
         if (const auto date = headers_.Date()) record.date = ToStoredSeconds(date->time);
-        if (const Charset* charset = FindCharset(FirstCharset(root_)); NamesEncoding(charset))
-            record.charset = charset->Key();
+        const Charset* charset = FindCharset(FirstCharset(root_));
+        if (!NamesEncoding(charset)) charset = CharsetOfWords();
+        if (charset) record.charset = charset->Key();
         record.flags = Flags();
 
         AddAddresses({headers_.Addresses(AddressField::From)}, MessageField::SenderAddress,
@@ -81,6 +82,20 @@ private:
             for (auto below = part.GetPart(0); charset.empty() && below; below = below.NextPart())
                 charset = FirstCharset(below);
         return charset;
+    }
+
+    // Some of these programs encode only the names. Returns the charset of the first encoded word that names
+    // one other than UTF-8, which is recognised without a name and would hide the charset of the folder.
+    const Charset* CharsetOfWords() const {
+        for (const char* name : {"From", "To", "Reply-To", "Sender", "Cc", "Bcc", "Subject"}) {
+            std::string_view value = headers_.Raw(name);
+            for (std::size_t at; (at = value.find("=?")) != value.npos;) {
+                value.remove_prefix(at + 2);
+                const Charset* charset = FindCharset(value.substr(0, value.find_first_of("?*")));
+                if (NamesEncoding(charset) && charset != &Utf8Charset()) return charset;
+            }
+        }
+        return nullptr;
     }
 
     std::string AllValues(std::string_view name) const {
