@@ -45,13 +45,7 @@ std::span<const FileType> TypesOf(TWMEFiler::Dialog dialog) {
 }
 
 std::uint32_t CodePageOf(Encoding encoding) {
-    constexpr std::pair<std::uint32_t, std::uint32_t> kDosPages[] = {{1250, 852}, {1251, 866}, {1252, 850},
-                                                                     {1253, 737}, {1254, 857}, {1255, 862},
-                                                                     {1256, 720}, {1257, 775}};
-    for (const auto& [windows, dos] : kDosPages)
-        if (encoding == Encoding::Dos && windows == LegacyCodePage() && FindCharsetByCodePage(dos))
-            return dos;
-    return LegacyCodePage();
+    return encoding == Encoding::Dos ? DosCodePage() : LegacyCodePage();
 }
 
 Result<std::string> ReadBytes(const std::filesystem::path& path) {

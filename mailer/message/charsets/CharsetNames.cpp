@@ -90,6 +90,16 @@ void ChooseLegacyCharset(std::string_view name, std::string_view language) {
 
 std::uint32_t LegacyCodePage() { return legacyCodePage; }
 
+std::uint32_t DosCodePage() {
+    constexpr std::pair<std::uint32_t, std::uint32_t> kDosPages[] = {{1250, 852}, {1251, 866}, {1252, 850},
+                                                                     {1253, 737}, {1254, 857}, {1255, 862},
+                                                                     {1256, 720}, {1257, 775}};
+    const std::uint32_t legacy = LegacyCodePage();
+    for (const auto& [windows, dos] : kDosPages)
+        if (windows == legacy) return dos;
+    return legacy;
+}
+
 std::uint32_t CharsetNameToCodePage(std::string_view name) {
     if (const auto codePage = kCodePages.Find(Trim(name))) return *codePage;
     const Charset* charset = FindCharset(name);

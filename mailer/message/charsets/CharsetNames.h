@@ -26,6 +26,8 @@ const Charset& SuggestCharset(std::string_view text);
 void ChooseLegacyCharset(std::string_view name, std::string_view language);
 // Returns the number of the code page that was chosen.
 std::uint32_t LegacyCodePage();
+// Returns the DOS code page of the same languages, or LegacyCodePage() if there is none.
+std::uint32_t DosCodePage();
 
 // Returns the Windows code page that stands for the name in other programs' files, or 0.
 std::uint32_t CharsetNameToCodePage(std::string_view name);

@@ -202,6 +202,20 @@ TEST(LegacyCharset, FollowsTheLanguageUnlessOneIsChosen) {
         ChooseLegacyCharset(c.name, c.language);
         EXPECT_EQ(DefaultCharset().Decode("\xC4\xE0"), c.text);
     }
+    // So do the user's tables whose script is "Default", "Mac" or "OEM/DOS".
+    SetUserCharsets({{.name = "x-default", .description = "a", .fontCharset = 1},
+                     {.name = "x-mac", .description = "b", .fontCharset = 77},
+                     {.name = "x-dos", .description = "c", .fontCharset = 255}});
+    const auto texts = [] {
+        std::string all;
+        for (const char* name : {"x-default", "x-mac", "x-dos"}) all += FindCharset(name)->Decode("\x84\xE1");
+        return all;
+    };
+    EXPECT_EQ(texts(), "„áÑ·äß");
+    ChooseLegacyCharset("", "ru_RU");
+    EXPECT_EQ(texts(), "„бДбДс");
+    ChooseLegacyCharset("", "C");
+    SetUserCharsets({});
 }
 
 }

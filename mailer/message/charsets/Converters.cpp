@@ -16,6 +16,7 @@
 #include "core/KeywordHash.h"
 #include "core/Unicode.h"
 #include "message/charsets/CharsetCatalogue.h"
+#include "message/charsets/CharsetNames.h"
 #include "message/charsets/CharsetTables.h"
 #include "message/charsets/TextNames.h"
 
@@ -567,11 +568,10 @@ private:
 class UserTable final : public Charset {
 public:
     explicit UserTable(UserCharset table)
-        : Charset(table.name, KeywordHash(table.name), 0), description_(std::move(table.description)) {
-        const std::uint32_t page =
-            table.codePage != 0 ? table.codePage : FontCharsetToCodePage(table.fontCharset);
-        const Charset* base = FindCharsetByCodePage(page);
-        base_ = base ? base : FindCharsetByCodePage(1252);
+        : Charset(table.name, KeywordHash(table.name), 0),
+          description_(std::move(table.description)),
+          codePage_(table.codePage),
+          fontCharset_(table.fontCharset) {
         for (unsigned i = 0; i < 256; ++i) decode_[i] = encode_[i] = static_cast<Byte>(i);
         decode_[0] = encode_[0] = ' ';
         if (table.decode) decode_ = *table.decode;
@@ -584,11 +584,19 @@ public:
     bool IsUserTable() const override { return true; }
     bool IsAsciiCompatible() const override { return Decode(kAscii) == kAscii; }
     void DecodeTo(std::string& text, std::string_view rawText) const override {
-        base_->DecodeTo(text, Mapped(rawText, decode_));
+        Base().DecodeTo(text, Mapped(rawText, decode_));
     }
 
 private:
     static constexpr std::string_view kAscii = "AZaz09 <=?>\"";
+
+    // The user may change the legacy code page while the table is in use.
+    const Charset& Base() const {
+        for (const std::uint32_t page :
+             {codePage_ != 0 ? codePage_ : FontCharsetToCodePage(fontCharset_), LegacyCodePage()})
+            if (const Charset* base = FindCharsetByCodePage(page)) return *base;
+        return *FindCharsetByCodePage(1252);
+    }
 
     static std::string Mapped(std::string_view bytes, const UserCharset::Map& map) {
         std::string mapped(bytes);
@@ -596,13 +604,14 @@ private:
         return mapped;
     }
     bool EncodeTo(std::string& rawText, std::string_view text) const override {
-        const std::string bytes = Mapped(base_->EncodeLossy(text), encode_);
+        const std::string bytes = Mapped(Base().EncodeLossy(text), encode_);
         rawText += bytes;
         return Decode(bytes) == text;
     }
 
     std::string description_;
-    const Charset* base_;
+    const std::uint32_t codePage_;
+    const std::int32_t fontCharset_;
     UserCharset::Map decode_, encode_;
 };
 
@@ -614,6 +623,9 @@ const Charset& DefaultCharset() {
 }
 
 std::uint32_t FontCharsetToCodePage(std::int32_t fontCharset) {
+    constexpr std::int32_t kMac = 77, kDos = 255;
+    if (fontCharset == kMac) return LegacyCodePage() == 1251 ? 10007 : 10000;
+    if (fontCharset == kDos) return DosCodePage();
     constexpr std::pair<std::int32_t, std::uint32_t> pages[] = {
         {0, 1252},   {128, 932},  {129, 949},  {134, 936},  {136, 950}, {161, 1253}, {162, 1254},
         {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874}, {238, 1250},
