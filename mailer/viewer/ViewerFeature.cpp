@@ -5,6 +5,7 @@
 #include <QPointer>
 
 #include "core/FileNames.h"
+#include "message/charsets/CharsetNames.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -100,10 +101,8 @@ std::unique_ptr<MessageView> ViewerFeature::CreateView(ViewerPlace place, Select
 
 std::vector<DynamicItem> ViewerFeature::Items(NameId) {
     std::vector<DynamicItem> items;
-    const std::string displayed = services_.settings.Get<"XLT/Displayed">();
-    for (const std::string_view name : Split(displayed, '\\'))
-        if (const Charset* charset = FindCharset(name); charset && charset->IsAvailable())
-            items.push_back({charset->Key(), charset->DisplayText()});
+    for (const CharsetMenuItem& item : BuildCharsetMenuList(services_.settings.Get<"XLT/Displayed">()))
+        if (item.charset->IsAvailable()) items.push_back({item.charset->Key(), item.text});
     return items;
 }
 
