@@ -517,7 +517,7 @@ Status Application::FindDataFolder() {
     dataFolder_ = workplace_->GetDataFolder();
     const int stored = GetSettings().Get<"Language">();
     const int language = options_.language.value_or(
-        stored != 0 ? stored : LanguageNumber(QLocale::system().name().toStdString()));
+        stored >= 0 ? stored : LanguageNumber(QLocale::system().name().toStdString()));
     if (const Status switched = SwitchLanguage(language, dataFolder_);
         !switched && !switched.error().text.empty())
         TellUser(switched.error().text);

@@ -79,6 +79,7 @@ TEST(MainWindow, StaysAsTheUserArrangedIt) {
         program.Choose("LayoutMenu", "Three columns");
         program.Choose("PanesMenu", "ViewStatusBar");
         program.Choose("ThemeMenu", "Dark");
+        program.Choose("LanguageMenu", "English (UK)");
         program.Window().setGeometry(40, 50, 700, 500);
         original = ButtonsOf(program.Find<QToolBar>("MailerForm_Main"));
         {
@@ -104,6 +105,7 @@ TEST(MainWindow, StaysAsTheUserArrangedIt) {
     EXPECT_EQ(ButtonsOf(program.Find<QToolBar>("MailerForm_Main")), moved);
     EXPECT_NE(moved, original);
     EXPECT_LT(QApplication::palette().color(QPalette::Window).lightness(), 128);
+    EXPECT_EQ(program.Window().Commands().GetInt("SetLanguage"_id), 0);
     program.Choose("ThemeMenu", "Light");
 }
 

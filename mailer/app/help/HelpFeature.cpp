@@ -275,9 +275,8 @@ void HelpFeature::SetLanguage(TProperty& language) {
         commands_.SetInt("SetLanguage"_id, CurrentLanguage());
         return ShowError(&services_.window.Widget(), switched.error());
     }
-    // The stored 0 means the language of the desktop.
     SetHintLanguage(services_);
-    services_.settings.Set<"Language">(CurrentLanguage() == kEnglishUK ? kEnglishUS : CurrentLanguage());
+    services_.settings.Set<"Language">(CurrentLanguage());
     openWindows.Apply();
     services_.controller.RequestRebuild();
     services_.store.Changes().Notify(
