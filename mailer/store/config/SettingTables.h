@@ -15,7 +15,7 @@ inline constexpr int kUnset = -2147483647;
 inline constexpr int kDefaultColor = 0x20000000;
 
 inline constexpr Setting kStartup[] = {
-    {"Language", -1},                       // -1 for the desktop's
+    {"Language", -1},                       // -1 for that of the desktop
     Setting::WideText("Working Directory"), // the data folder; empty for the usual one
     {"EncryptedLayerMode", 6},
     {"Theme", ""}, // a copy of the user's choice, for the windows that come before the master password
