@@ -462,6 +462,20 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     EXPECT_EQ(OnServer("INBOX"), "a:");
 }
 
+TEST_P(Imap, OfflineAHeaderAloneIsNoEmptyMessage) {
+    incomingRuleFlags = filters::ConditionFlag::HeaderBlock;
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const MessageNumber number = Find(Inbox()).front();
+    ASSERT_TRUE(Eventually(
+        [&] { return Inbox().Handle()->OpenBase()->GetRecord(number)->Is(MessageFlag::HeaderOnly); }));
+    GoOffline();
+    const TMsgContentLoader loader({}, {.remote = engine->service->GetRemoteParts()});
+    EXPECT_FALSE(
+        engine->OnWorker([&, &inbox = Inbox()] { return loader.LoadFromFolder(*inbox.Handle(), number); }));
+}
+
 TEST_P(Imap, AMessageThatIsNothingButAFileIsFetchedWhenItIsOpened) {
     Other(R"(
 from email.message import EmailMessage
