@@ -82,11 +82,15 @@ std::vector<std::string> UnfoldedLines(std::string_view calendar) {
 // plain text also has the target of each link: "Join<https://...>".
 std::string WordsOf(std::string_view text) {
     std::string words;
+    const char* noLinkBefore = text.data(); // Each character is looked at only once.
     while (!text.empty()) {
-        const std::size_t end = text.front() == '<' ? text.find_first_of("> \r\n") : text.npos;
-        if (end != text.npos && text[end] == '>') {
-            text.remove_prefix(end + 1);
-            continue;
+        if (text.front() == '<' && text.data() >= noLinkBefore) {
+            const std::size_t end = std::min(text.find_first_of("> \r\n"), text.size());
+            if (end < text.size() && text[end] == '>') {
+                text.remove_prefix(end + 1);
+                continue;
+            }
+            noLinkBefore = text.data() + end;
         }
         const std::string_view rest = text;
         if (u_isalnum(static_cast<UChar32>(TakeCharacter(text))))
