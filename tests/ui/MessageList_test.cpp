@@ -1049,6 +1049,35 @@ TEST_F(MessageList, AMessageThatComesBackWithItsFolderStaysUnreadIfTheUserWantsT
     EXPECT_TRUE(WasRead(1));
 }
 
+TEST_F(MessageList, AMessageThatTheUserComesBackToIsReadAgain) {
+    account->Set(AccountProperty::MarkReadDelay, 0);
+    services->settings.Set<"UnreadMoveMode">(2); // without a question
+    AddNumbered(2);
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    const MessageView& viewer = *frame->Viewer();
+    frame->SelectMessage(Id(2));
+    ASSERT_TRUE(Soon([&] { return viewer.ShownMessage() == Id(2); }));
+    ASSERT_TRUE(WasRead(2));
+    frame->SelectMessage(Id(1));
+    ASSERT_TRUE(Soon([&] { return viewer.ShownMessage() == Id(1); }));
+    ASSERT_TRUE(WasRead(1));
+
+    frame->Fire("MessageMarkUnread"_id);
+    EXPECT_FALSE(WasRead(1));
+    services->selection.SelectFolder(other);
+    ASSERT_TRUE(Soon([&] { return !viewer.ShownMessage(); }));
+    frame->MoveToUnread(Move::NextUnread);
+    ASSERT_TRUE(Soon([&] { return viewer.ShownMessage() == Id(1); }));
+    EXPECT_TRUE(WasRead(1));
+
+    frame->Fire("MessageMarkUnread"_id);
+    EXPECT_FALSE(WasRead(1));
+    const bool isFirst = !frame->MoveTo(Move::Previous); // too fast for the viewer
+    if (isFirst) EXPECT_TRUE(frame->MoveTo(Move::Next));
+    EXPECT_TRUE(frame->MoveTo(isFirst ? Move::Previous : Move::Next));
+    EXPECT_TRUE(Soon([&] { return !Read(1)->record.Unread(); }));
+}
+
 TEST_F(MessageList, NothingIsReadWhileTheUserIsInAnotherProgram) {
     account->Set(AccountProperty::MarkReadDelay, 0);
     AddNumbered(1);

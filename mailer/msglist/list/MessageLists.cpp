@@ -279,7 +279,8 @@ void MessageLists::GoToUnreadFolder(Move move) {
     question.buttons = Buttons::OkCancel;
     question.icon = PromptIcon::Question;
     if (mode == UnreadMove::Confirm && ShowConfirmation(main_, question) != Answer::Ok) return;
-    if (const TMailFolder* folder = services_.store.FindFolderByNumber(number)) {
+    if (TMailFolder* folder = services_.store.FindFolderByNumber(number)) {
+        folder->Set(FolderProperty::KeptUnread, 0); // The message has not just come back with its folder.
         services_.selection.SelectFolder(folder);
         main_->Model().GoTo(backwards ? Move::LastUnread : Move::FirstUnread, true);
         main_->TakeKeysFromFolders();

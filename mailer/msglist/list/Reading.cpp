@@ -26,8 +26,13 @@ Reading::Reading(TMessageListFrame& frame) : frame_(frame) {
         if (isProvisional_ && !frame_.Model().IsFocusProvisional()) readTimer_.start(0);
     });
     selectionWatcher_ = frame.GetSelection().messagesChanged.Watch([this] {
-        if (frame_.GetSelection().FocusedMessage() == shown_) return;
+        const MessageId focused = frame_.GetSelection().FocusedMessage();
+        if (focused == shown_) return;
         shown_ = {};
+        // The viewer may be hidden, or may not get so far as to show this message.
+        if (TMailFolder* keeper = focused ? KeeperOf(focused) : nullptr;
+            keeper && keeper->Get(FolderProperty::FocusedNumber) != focused.number + 1)
+            keeper->Set(FolderProperty::KeptUnread, 0);
         isProvisional_ = false;
         readTimer_.stop();
         // A confirmation may ask a question, which must not interrupt a change of the list.
