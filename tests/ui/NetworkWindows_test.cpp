@@ -105,8 +105,12 @@ TEST_F(NetworkWindows, AHangingCheckIsStoppedAndTheAccountCorrected) {
 TEST_F(NetworkWindows, TheKeysOfTheMainWindowWorkInTheConnectionCentre) {
     net::testing::ScriptedServer silent("SILENCE");
     account->Set(Pop3Port, silent.Port());
+    program.Window().activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&program.Window()));
     Fire("AccountFetchMailCurrent"_id);
-    QWidget& monitor = AwaitWindow("TConnectMonitor");
+    ASSERT_TRUE(QTest::qWaitFor([] { return FindWindow("TConnectMonitor") != nullptr; }, kPatience));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return program.Window().isActiveWindow(); }));
+    QWidget& monitor = AwaitWindow("TConnectMonitor"); // A click or the desktop may give it the focus.
     EXPECT_TRUE(monitor.testAttribute(Qt::WA_ShowWithoutActivating));
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Delete); // meant for a message
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_N, Qt::ControlModifier);

@@ -66,8 +66,11 @@ void MonitorFeature::BringToFront() {
 
 // The user has asked for mail, not for this window, and goes on in the one that is in use.
 void MonitorFeature::ShowBeside() {
+    QWidget* used = QApplication::activeWindow();
     Window().setAttribute(Qt::WA_ShowWithoutActivating);
-    window_->showNormal();
+    window_->isMinimized() ? window_->showNormal() : ShowWithoutFocus(*window_);
+    // Many desktops give the focus to a window that is restored, and IceWM to each new one.
+    if (used && used != window_.get() && WindowsMayChoosePlace()) TakeFocusBack(*used);
     window_->raise();
 }
 
