@@ -21,6 +21,7 @@ public:
         TextPos nearest;   // the boundary between characters that is nearest to the point
         TextPos character; // the character under the point
         bool onText;       // the point is on a character
+        bool inText;       // the point is beside or on a line, not below the last one
     };
 
     EditView(QAbstractScrollArea& area, const TStdTextProcessor& text, TextDisplay& display,

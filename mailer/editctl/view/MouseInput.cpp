@@ -53,7 +53,7 @@ void MouseInput::Press(const QMouseEvent& event) {
     if (onlyFocuses && event.button() == Qt::LeftButton) return;
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
     if (event.button() == Qt::LeftButton) return PressLeft(event, hit);
-    if (event.button() == Qt::RightButton && hit.onText) control_.Caret().SetPosition(hit.nearest);
+    if (event.button() == Qt::RightButton && hit.inText) control_.Caret().SetPosition(hit.nearest);
     if (event.button() == Qt::MiddleButton) transfer_.PasteSelectionAt(hit.nearest);
 }
 

@@ -135,6 +135,24 @@ TEST_F(PlainEd, TheMouseSelectsStretchesWordsLinesAndRectangles) {
     EXPECT_EQ(Selected(), "ou\nev\n");
 }
 
+TEST_F(PlainEd, ARightClickChoosesThePlaceForPasting) {
+    editor.SetText(u"one two\n\nlast");
+    Click({0, 0});
+    Drag({0, 0}, {0, 0}, {}, QEvent::MouseButtonDblClick);
+    Keys("Ctrl+C");
+    const int right = editor.viewport()->width() - 20;
+    const std::pair<QPoint, const char*> places[] = {
+        {{right, At({1, 0}).y()}, "one two\none\nlast"},
+        {{right, At({2, 0}).y()}, "one two\none\nlastone"},
+        {At({0, 4}), "one onetwo\none\nlastone"},
+        {{right, editor.viewport()->height() - 5}, "one oneonetwo\none\nlastone"}}; // below the text
+    for (const auto& [place, text] : places) {
+        QTest::mouseClick(editor.viewport(), Qt::RightButton, {}, place);
+        editor.ExecCommand("Paste");
+        EXPECT_EQ(Text(), text);
+    }
+}
+
 TEST_F(PlainEd, LinksOpenWithCtrlOrInAReadOnlyControl) {
     editor.SetText(u"see https://example.org/a, now");
     const QSignalSpy clicks(&editor, &TPlainEdW::LinkClicked);

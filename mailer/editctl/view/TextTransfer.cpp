@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 #include <QPointer>
+#include <algorithm>
 #include <limits>
 
 #include "editctl/view/PlainEd.h"
@@ -68,11 +69,28 @@ void TextTransfer::Paste() {
 }
 
 void TextTransfer::PasteFormatted() {
-    if (const QString text = ClipboardText(); !text.isEmpty())
-        control_.Editor().InsertRewrapped(ViewOf(text));
+    const QString text = ClipboardText();
+    if (text.isEmpty()) return;
+    LeaveSelection();
+    control_.Editor().InsertRewrapped(ViewOf(text));
 }
 
-void TextTransfer::PasteQuoted(const QString& initials) { control_.InsertQuoted(ClipboardText(), initials); }
+void TextTransfer::PasteQuoted(const QString& initials) {
+    const QString text = ClipboardText();
+    if (text.isEmpty()) return;
+    LeaveSelection();
+    control_.InsertQuoted(text, initials);
+}
+
+// A right click outside the selected text keeps it for the menu's other commands, but new text is meant for
+// the place that was clicked.
+void TextTransfer::LeaveSelection() {
+    const TextPos position = control_.Caret().Position();
+    const auto isThere = [position](const TMETextSelection& selection) {
+        return selection.Span().start <= position && position <= selection.Span().end;
+    };
+    if (std::ranges::none_of(control_.Caret().Selections(), isThere)) control_.Caret().ClearSelections();
+}
 
 void TextTransfer::PasteSelectionAt(TextPos position) {
     const QMimeData* data = ReadClipboard(QClipboard::Selection);
@@ -108,6 +126,7 @@ bool TextTransfer::TakeText(const Drop& drop) {
     if (text.isEmpty()) return false;
     const bool asColumn = drop.data.hasFormat(kColumnFormat);
     if (pasting_) {
+        LeaveSelection();
         control_.Editor().InsertBlock(ViewOf(text), asColumn);
         return true;
     }

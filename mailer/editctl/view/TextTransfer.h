@@ -40,6 +40,7 @@ protected:
 
 private:
     std::unique_ptr<QMimeData> SelectionData() const;
+    void LeaveSelection();
     Qt::DropAction DragOver(const Drop& drop);
     bool TakeText(const Drop& drop);
     TextPos DropPosition(QPoint point) const;
