@@ -87,6 +87,9 @@ TWMESpellSuggester::TWMESpellSuggester(QWidget* owner, Services& services, TWMES
             [this, undo] { undo->setEnabled(word_->text() != firstWord_); });
     connect(suggestions_, &QListWidget::currentTextChanged, this,
             [this](const QString& text) { change_->setText(text.isEmpty() ? word_->text() : text); });
+    // The row may be selected already while another word has been typed.
+    connect(suggestions_, &QListWidget::itemPressed, this,
+            [this](const QListWidgetItem* item) { change_->setText(item->text()); });
     connect(suggestions_, &QListWidget::itemDoubleClicked, change, &QPushButton::click);
 
     const Settings& settings = services.settings;
