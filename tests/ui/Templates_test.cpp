@@ -103,6 +103,30 @@ TEST_F(TemplateWindows, TheFrameSwitchesToHtml) {
     EXPECT_EQ(frame.GetText(), "%SUBJECT=\"a<b\" Hi");
 }
 
+// Alt+R also belongs to a caption beside the frame.
+TEST_F(TemplateWindows, KeysAlignHtml) {
+    QWidget window;
+    auto* layout = new QVBoxLayout(&window);
+    auto* replies = new QCheckBox("&Reply messages");
+    auto* frame = new TFr_Template(services, nullptr);
+    layout->addWidget(replies);
+    layout->addWidget(frame);
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    frame->SetText("<html>x");
+    frame->setFocus();
+    const std::pair<Qt::Key, NameId> keys[] = {{Qt::Key_C, "aligncenter"_id},
+                                               {Qt::Key_R, "alignright"_id},
+                                               {Qt::Key_J, "alignjustify"_id},
+                                               {Qt::Key_L, "alignleft"_id}};
+    for (const auto& [key, alignment] : keys) {
+        QTest::keyClick(QApplication::focusWidget(), key, Qt::AltModifier);
+        EXPECT_EQ(Command(*frame, "HtmlAlign"_id).GetInt(), alignment) << char(key);
+    }
+    EXPECT_FALSE(replies->isChecked());
+}
+
 TEST_F(TemplateWindows, TheTextKeepsTheFocusInAnotherFormat) {
     TFr_Template frame(services, nullptr);
     frame.show();

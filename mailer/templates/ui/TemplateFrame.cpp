@@ -2,6 +2,7 @@
 
 #include <QFrame>
 #include <QHideEvent>
+#include <QKeyEvent>
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
 
@@ -15,9 +16,11 @@
 #include "templates/ui/MacroMenus.h"
 #include "templates/ui/TemplatePreviewer.h"
 #include "templates/ui/TextNames.h"
+#include "ui/base/LatinKey.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/PressKey.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Preferences.h"
 #include "ui/shell/Services.h"
@@ -43,6 +46,8 @@ constexpr NameId kFormatting[] = {"HtmlAlign"_id, "TextStyle"_id, "FontNameN"_id
                                   "Bold"_id,      "Italic"_id,    "Underline"_id,   "TextColor"_id,
                                   "BkColor"_id,   "DocBkg"_id,    "ListBullets"_id, "ListNumbers"_id,
                                   "TextImage"_id, "AddLink"_id,   "AddHrLine"_id,   "InsertTable"_id};
+// With Alt, they align the text.
+constexpr Qt::Key kAlignmentKeys[] = {Qt::Key_L, Qt::Key_C, Qt::Key_R, Qt::Key_J};
 
 }
 
@@ -136,6 +141,7 @@ std::shared_ptr<TEditDriver> TFr_Template::BindDriver(std::shared_ptr<TEditDrive
     std::swap(driver_, driver);
     QWidget& control = driver_->GetControl();
     control.setAccessibleName(Lng(NamedText::TplText));
+    control.installEventFilter(this);
     editorPanel_->layout()->addWidget(&control);
     control.show(); // The layout would do so later. Until then, the text cannot take the focus.
     setFocusProxy(&control);
@@ -291,6 +297,18 @@ void TFr_Template::ShowPreview(bool show) {
 void TFr_Template::RefreshPreview() {
     previewTimer_.stop();
     if (previewer_ && previewer_->isVisible()) previewer_->Preview(GetText(), account_, ViewerProfile());
+}
+
+// The keys that align HTML may also be those of captions around the frame. In the text, they belong to it.
+// The plain-text editor has the same keys and does this itself.
+bool TFr_Template::eventFilter(QObject* watched, QEvent* event) {
+    const bool isKey = event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress;
+    if (!isKey || watched != &driver_->GetControl() || !driver_->IsHtml()) return false;
+    const auto& pressed = static_cast<const QKeyEvent&>(*event);
+    const Qt::Key key = LatinKeyOf(pressed);
+    if (pressed.modifiers() != Qt::AltModifier || std::ranges::count(kAlignmentKeys, key) == 0) return false;
+    event->accept();
+    return event->type() == QEvent::ShortcutOverride || PressKey(*this, Qt::ALT | key);
 }
 
 void TFr_Template::hideEvent(QHideEvent* event) {

@@ -48,6 +48,7 @@ signals:
 
 protected:
     void hideEvent(QHideEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     void PropertyChanged(TProperty& property, NameId subValue) override;
