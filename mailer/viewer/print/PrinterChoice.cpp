@@ -1,9 +1,13 @@
 #include "viewer/print/PrinterChoice.h"
 
+#include <QComboBox>
+#include <QFormLayout>
 #include <QPageSetupDialog>
 #include <QPrinterInfo>
 
+#include "ui/base/Lng.h"
 #include "ui/dialogs/RunningDialogs.h"
+#include "viewer/print/TextNames.h"
 
 namespace mailer::viewer {
 
@@ -38,11 +42,37 @@ void PrinterChoice::Remember(const QPrinter& printer) {
 
 bool PrinterChoice::RunPrinterSetup(QWidget* owner) {
     const std::shared_ptr<QPrinter> printer = CreatePrinter();
-    QPageSetupDialog dialog(printer.get(), owner);
-    dialog.setObjectName("dPrinter");
-    // The margins are those of the print settings.
-    if (auto* margins = dialog.findChild<QWidget*>("leftMargin")) margins->parentWidget()->hide();
-    if (!RunLocalDialog(dialog)) return false;
+    std::optional<QString> other;
+    do {
+        QPageSetupDialog dialog(printer.get(), owner);
+        dialog.setObjectName("dPrinter");
+        // The margins are those of the print settings. The Print dialog sets the pages per sheet for each
+        // job.
+        for (const char* name : {"leftMargin", "pagesPerSheetCombo"})
+            if (auto* control = dialog.findChild<QWidget*>(name)) control->parentWidget()->hide();
+
+        auto* printers = new QComboBox;
+        printers->setObjectName("cbPrinter");
+        printers->addItems(QPrinterInfo::availablePrinterNames());
+        printers->setEnabled(printers->count() > 0);
+        printers->setCurrentIndex(
+            printer->outputFileName().isEmpty() ? printers->findText(printer->printerName()) : -1);
+        auto* form = new QFormLayout;
+        form->addRow(Lng(NamedText::PrinterName), printers);
+        static_cast<QBoxLayout*>(dialog.layout())->insertLayout(0, form);
+        if (other) printers->setFocus();
+        other.reset();
+        // Qt's page offers the papers of the printer that it was made for.
+        QObject::connect(printers, &QComboBox::currentTextChanged, &dialog, [&](const QString& name) {
+            other = name;
+            dialog.accept(); // takes over what was chosen so far
+        });
+        if (!RunLocalDialog(dialog)) return false;
+        if (other) {
+            printer->setOutputFileName({});
+            printer->setPrinterName(*other);
+        }
+    } while (other);
     Remember(*printer);
     return true;
 }

@@ -17,7 +17,7 @@ public:
     std::shared_ptr<QPrinter> CreateSilentPrinter() const;
     void Remember(const QPrinter& printer);
 
-    // Runs the dialog for paper and orientation. Returns true after OK.
+    // Runs the dialog for the printer, its paper and the orientation. Returns true after OK.
     bool RunPrinterSetup(QWidget* owner);
 
 private:
