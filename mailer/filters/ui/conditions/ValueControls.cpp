@@ -314,6 +314,11 @@ void TJoxStaticText::keyPressEvent(QKeyEvent* event) {
 // Scrolling through the conditions must not change them.
 void TJoxStaticText::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
+// A text field has a menu of its own. Otherwise, the editor around the control shows that for conditions.
+void TJoxStaticText::contextMenuEvent(QContextMenuEvent* event) {
+    isEditable() ? QComboBox::contextMenuEvent(event) : event->ignore();
+}
+
 std::vector<LayoutItem> ParseConditionLayout(std::string_view layout) {
     std::vector<LayoutItem> items;
     do {

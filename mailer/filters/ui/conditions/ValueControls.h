@@ -27,6 +27,7 @@ protected:
     bool event(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
 };
 
 // One item of a condition kind's layout text: `name:kind` or `name:kind:"parameter"`.
