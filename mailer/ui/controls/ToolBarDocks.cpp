@@ -230,18 +230,25 @@ bool ToolBarDocks::eventFilter(QObject* watched, QEvent* event) {
         recordTimer_.start();
     } else if (type == QEvent::Move && bar->widget->isVisible()) {
         recordTimer_.start();
+    } else if (type == QEvent::MouseMove && bar->widget->parentWidget() == &window_) {
+        const bool isHeldOff = static_cast<QMouseEvent*>(event)->modifiers() & Qt::ShiftModifier;
+        Qt::ToolBarAreas areas = Qt::AllToolBarAreas;
+        bar->widget->setAllowedAreas(areas.setFlag(Qt::TopToolBarArea, !isHeldOff));
     } else if (type == QEvent::MouseButtonRelease && bar->widget->isFloating()) {
-        DropOnOtherDock(*bar->widget, static_cast<QMouseEvent*>(event)->globalPosition().toPoint());
+        DropOnOtherDock(*bar->widget, *static_cast<QMouseEvent*>(event));
     }
     return false;
 }
 
 // Qt docks a bar only in the QMainWindow that it came from, but does so from quite a distance. A pane's dock
 // under the mouse therefore wins over an edge of the window that is merely near.
-void ToolBarDocks::DropOnOtherDock(QToolBar& widget, QPoint globalPoint) {
+void ToolBarDocks::DropOnOtherDock(QToolBar& widget, const QMouseEvent& release) {
+    const QPoint globalPoint = release.globalPosition().toPoint();
+    const bool isHeldOff = release.modifiers() & Qt::ShiftModifier;
     const auto* from = qobject_cast<QMainWindow*>(widget.parentWidget());
     const auto target = std::find_if(docks_.rbegin(), docks_.rend(), [&](const Dock& dock) {
-        return dock.host && dock.host != from && dock.host->isVisible() &&
+        const bool isTop = dock.host == &window_ && dock.area == Qt::TopToolBarArea;
+        return dock.host && dock.host != from && dock.host->isVisible() && !(isTop && isHeldOff) &&
                DropZone(*dock.host, dock.area).contains(globalPoint);
     });
     if (!from || target == docks_.rend()) return;

@@ -11,6 +11,7 @@
 #include "ui/definitions/Placement.h"
 
 class QMainWindow;
+class QMouseEvent;
 
 namespace mailer {
 
@@ -22,7 +23,8 @@ QWidget* FindControl(QWidget& window, const std::string& path);
 // A dock is an edge of a QMainWindow ("TopDock", "LeftDock", "RightDock", "BottomDock") or any widget of the
 // window with the dock's name. Such a widget gets a strip that holds its bars and is only as high as they
 // are; it runs vertically if the name contains "Left" or "Right". Bars can be dragged within a dock, out of
-// it to float, and into any other dock that the window's layout collection names.
+// it to float, and into any other dock that the window's layout collection names. While Shift is held, a bar
+// does not dock at the top of the window.
 class ToolBarDocks final : public QObject {
 public:
     // Receives the entry of a bar whose placement has changed.
@@ -69,7 +71,7 @@ private:
     void Put(Bar& bar, const Dock& dock);
     void Float(Bar& bar);
     void UpdateVisibility(Bar& bar);
-    void DropOnOtherDock(QToolBar& bar, QPoint globalPoint);
+    void DropOnOtherDock(QToolBar& bar, const QMouseEvent& release);
     void MoveToDock(QToolBar& widget, const Dock& dock);
     void Measure(Bar& bar) const;
     void OnWindowEvent(QEvent::Type type);

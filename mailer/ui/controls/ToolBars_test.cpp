@@ -218,6 +218,25 @@ TEST(ToolBars, AFloatingBarComesAfterItsWindowAndCanBeDroppedIntoAPane) {
     EXPECT_TRUE(later.dock->isAncestorOf(&later.Bar("Main")) && later.Bar("Main").isVisible());
 }
 
+TEST(ToolBars, ShiftKeepsADraggedBarOutOfTheTopOfTheWindow) {
+    Session run;
+    run.Show();
+    QToolBar& bar = run.Bar("Main");
+    const auto dragTo = [&](QPoint place, Qt::KeyboardModifiers keys) {
+        QTest::mousePress(&bar, Qt::LeftButton, keys, {6, bar.height() / 2});
+        for (const QPoint step : {QPoint(0, 200), QPoint(0, 205), place, place + QPoint(1, 1)}) {
+            const QPoint at = run.window.mapToGlobal(step);
+            QMouseEvent move(QEvent::MouseMove, bar.mapFromGlobal(at), at, Qt::NoButton, Qt::LeftButton,
+                             keys);
+            QApplication::sendEvent(&bar, &move);
+        }
+        QTest::mouseRelease(&bar, Qt::LeftButton, keys, bar.mapFromGlobal(run.window.mapToGlobal(place)));
+        return bar.isFloating();
+    };
+    EXPECT_TRUE(dragTo({350, 5}, Qt::ShiftModifier));
+    EXPECT_FALSE(dragTo({350, 5}, {}));
+}
+
 // Also worth running under a real window manager, with QT_QPA_PLATFORM=xcb.
 TEST(ToolBars, PlacesSurviveTwentyRestarts) {
     std::string stored = R"(layout collection Window {
