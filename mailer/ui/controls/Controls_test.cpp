@@ -586,6 +586,27 @@ TEST_F(Controls, AKeyThatWasMeantForAClosedWindowDeletesNoMessages) {
     }
 }
 
+TEST_F(Controls, KeysOfTheKeypadHaveShortcutsOfTheirOwn) {
+    QWidget window;
+    ASSERT_TRUE(Activate(window));
+    std::string pressed;
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers keys = {}) {
+        QTest::keyClick(&window, key, keys);
+        return std::exchange(pressed, {});
+    };
+    for (const char* key : {"Del", "5", "Num 5", "Num /"})
+        controller_->Shortcuts().Add(&window, KeyOf(key), this, [&pressed, key] {
+            pressed += key;
+            return true;
+        });
+    EXPECT_EQ(press(Qt::Key_Slash, Qt::KeypadModifier), "Num /");
+    EXPECT_EQ(press(Qt::Key_Slash), "");
+    EXPECT_EQ(press(Qt::Key_5, Qt::KeypadModifier), "Num 5");
+    EXPECT_EQ(press(Qt::Key_5), "5");
+    EXPECT_EQ(press(Qt::Key_Delete, Qt::KeypadModifier), "Del");
+    controller_->Shortcuts().Remove(this);
+}
+
 // Some window managers first choose the main window, where Del would delete mail.
 TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
     WindowInput::Install();

@@ -21,6 +21,11 @@ constexpr std::pair<const char*, Qt::Key> kKeys[] = {
 
 QWidget* passedTo = nullptr; // the window that another one is passing a key to
 
+// Qt ignores that modifier when it looks for a shortcut, and finds none that has it.
+QKeySequence WithoutKeypad(const QKeySequence& key) {
+    return QKeyCombination(key[0].keyboardModifiers() & ~Qt::KeypadModifier, key[0].key());
+}
+
 }
 
 QKeySequence KeyOf(std::string_view shortcut) {
@@ -62,11 +67,12 @@ std::string ShortcutOf(const QKeySequence& key) {
 
 void ShortcutMap::Add(QWidget* scope, const QKeySequence& key, const void* owner, Run run) {
     if (key.isEmpty()) return;
-    auto* shortcut = new QShortcut(key, scope);
+    auto* shortcut = new QShortcut(WithoutKeypad(key), scope);
     shortcut->setContext(scope->isWindow() ? Qt::WindowShortcut : Qt::WidgetWithChildrenShortcut);
     connect(shortcut, &QShortcut::activated, this, [this, shortcut] { Dispatch(shortcut); });
     connect(shortcut, &QShortcut::activatedAmbiguously, this, [this, shortcut] { Dispatch(shortcut); });
-    entries_.push_back({scope, shortcut, owner, std::move(run)});
+    const bool isOnKeypad = key[0].keyboardModifiers().testFlag(Qt::KeypadModifier);
+    entries_.push_back({scope, shortcut, owner, std::move(run), isOnKeypad});
 }
 
 void ShortcutMap::Remove(const void* owner) {
@@ -79,14 +85,21 @@ void ShortcutMap::Remove(const void* owner) {
 // windows, which may have commands of their own for the same keys.
 void ShortcutMap::Dispatch(const QShortcut* pressed) {
     const QKeySequence key = pressed->key();
+    const bool isOnKeypad = QGuiApplication::keyboardModifiers().testFlag(Qt::KeypadModifier);
     QWidget* inner = std::exchange(passedTo, nullptr);
     if (!inner) inner = QApplication::focusWidget();
     if (!inner) inner = qobject_cast<QWidget*>(pressed->parent());
     while (inner) {
-        for (std::size_t i = 0; i < entries_.size(); ++i) {
-            const Entry& entry = entries_[i];
-            if (entry.scope != inner || !entry.shortcut || entry.shortcut->key() != key) continue;
-            if (const Run run = entry.run; run()) return; // a copy: the command may rebuild everything
+        // Any shortcut answers to the keypad, but those for the keypad come first.
+        for (const bool onlyKeypad : {true, false}) {
+            if (onlyKeypad && !isOnKeypad) continue;
+            for (std::size_t i = 0; i < entries_.size(); ++i) {
+                const Entry& entry = entries_[i];
+                if (entry.isOnKeypad != onlyKeypad || entry.scope != inner || !entry.shortcut ||
+                    entry.shortcut->key() != key)
+                    continue;
+                if (const Run run = entry.run; run()) return; // a copy: the command may rebuild everything
+            }
         }
         // A floating toolbar is a part of its window.
         const bool isOutermost = inner->isWindow() && !qobject_cast<QToolBar*>(inner);
@@ -96,7 +109,7 @@ void ShortcutMap::Dispatch(const QShortcut* pressed) {
 
 bool PressKey(QWidget& window, const QKeySequence& key) {
     const auto shortcuts = window.findChildren<QShortcut*>(QString(), Qt::FindDirectChildrenOnly);
-    const auto meant = std::ranges::find(shortcuts, key, &QShortcut::key);
+    const auto meant = std::ranges::find(shortcuts, WithoutKeypad(key), &QShortcut::key);
     if (meant == shortcuts.end()) return false;
     passedTo = &window;
     emit(*meant)->activated();

@@ -35,6 +35,7 @@ private:
         QPointer<QShortcut> shortcut;
         const void* owner;
         Run run;
+        bool isOnKeypad;
     };
     void Dispatch(const QShortcut* pressed);
 
