@@ -1146,6 +1146,20 @@ TEST_F(MessageList, AColourGroupIsOfferedInItsOwnFont) {
     EXPECT_EQ(offered[1].font.size, qRound(QFontInfo(QFont()).pointSizeF() * 2));
 }
 
+// With Shift, the key reports a sign. An earlier rule may have that as its hot key.
+TEST_F(MessageList, AHotKeyMayBeADigitWithShift) {
+    AddNumbered(2);
+    const Qt::KeyboardModifiers keys = Qt::ControlModifier | Qt::ShiftModifier;
+    for (const MessageNumber number : {1, 2}) {
+        SetRule(services->store.Root(), filters::RuleSetKind::Incoming,
+                keys | (number == 1 ? Qt::Key_7 : Qt::Key_Slash));
+        frame->SelectMessage(Id(number));
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_Slash, keys, 16, 0, 0); // on a German keyboard
+        QCoreApplication::sendEvent(&frame->Tree(), &press);
+        EXPECT_TRUE(Soon([&] { return Read(number)->record.Is(MessageFlag::Flagged); })) << number;
+    }
+}
+
 TEST_F(MessageList, MovesWithinAColourGroup) {
     AddNumbered(5);
     frame->Actions().SetValues({Id(2), Id(4)}, {.colour = 7});

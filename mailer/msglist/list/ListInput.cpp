@@ -13,6 +13,7 @@
 #include "msglist/list/Reading.h"
 #include "msglist/list/TextNames.h"
 #include "store/config/Settings.h"
+#include "ui/base/LatinKey.h"
 #include "ui/controls/CommandAtFocus.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
@@ -169,7 +170,10 @@ bool ListInput::WindowKey(QWidget& receiver, const QKeyEvent& event) {
     const std::int32_t code = CodeOfKey(QKeySequence(event.keyCombination()));
     const auto shortcut =
         static_cast<std::uint16_t>(code != 0 ? code : CodeOfKey(QKeySequence(keys | Qt::Key(key))));
-    return shortcut != 0 && frame_.Actions().RunHotkeyRule(shortcut);
+    if (shortcut != 0 && frame_.Actions().RunHotkeyRule(shortcut)) return true;
+    const Qt::Key digit = DigitKeyOf(event);
+    return digit != key &&
+           frame_.Actions().RunHotkeyRule(static_cast<std::uint16_t>(CodeOfKey(QKeySequence(keys | digit))));
 }
 
 bool ListInput::ListKey(const QKeyEvent& event) {

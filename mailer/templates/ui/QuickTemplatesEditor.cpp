@@ -194,7 +194,12 @@ QWidget* TQTemplatesEditor::CreateEditors() {
     editorKey_ = Make<TXShortcutEditor>("hkEditor");
     newKey_ = Make<TXShortcutEditor>("hkNewMsg");
     replyKey_ = Make<TXShortcutEditor>("hkReply");
-    for (QWidget* field : {editorKey_, newKey_, replyKey_}) field->installEventFilter(this);
+    for (TXShortcutEditor* field : {editorKey_, newKey_, replyKey_}) {
+        field->installEventFilter(this);
+        // A key that cannot be stored must not look as if it had been accepted.
+        connect(field, &TXShortcutEditor::Changed, this,
+                [field] { field->SetShortCut(KeyOfCode(CodeOfKey(field->ShortCut()))); });
+    }
     frame_ = Make<TFr_Template>("TplFrame", services_, nullptr);
 
     fields_ = Make<QWidget>("pnTopEdit");

@@ -18,4 +18,13 @@ inline Qt::Key LatinKeyOf(const QKeyEvent& event) {
     return static_cast<Qt::Key>(kLetters[place]);
 }
 
+// Returns the digit of a key in the row above the letters that types a sign with Shift, and otherwise the
+// event's own key.
+inline Qt::Key DigitKeyOf(const QKeyEvent& event) {
+    constexpr quint32 kFirstCode = 10; // of 1, on X11 and under Wayland; 0 follows 9
+    const quint32 place = event.nativeScanCode() - kFirstCode;
+    if (!(event.modifiers() & Qt::ShiftModifier) || place >= 10) return static_cast<Qt::Key>(event.key());
+    return static_cast<Qt::Key>(Qt::Key_0 + (place + 1) % 10);
+}
+
 }

@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "ui/base/Colors.h"
+#include "ui/base/LatinKey.h"
 #include "ui/base/Lng.h"
 #include "ui/widgets/TextNames.h"
 
@@ -120,7 +121,7 @@ bool TXShortcutEditor::event(QEvent* event) {
 
 void TXShortcutEditor::HandleKey(const QKeyEvent& event) {
     if (IsModifier(event.key())) return;
-    Qt::Key key = Qt::Key(event.key());
+    Qt::Key key = DigitKeyOf(event);
     if (key == Qt::Key_Backtab) key = Qt::Key_Tab;
     if (key == Qt::Key_Enter) key = Qt::Key_Return;
     Qt::KeyboardModifiers modifiers =
