@@ -66,7 +66,7 @@ void ComposeCommands::AddKeys(QWidget& window) {
     });
     replyKeys_.emplace(services_, window, TQTemplate::kReplyKey, account, [this](const std::string& text) {
         if (!commands_.FindProperty("ReplyMessageQT"_id)->IsEnabled()) return false;
-        responder_.OpenEditors(Answered(), {.templateText = text});
+        Reply(text);
         return true;
     });
 }
@@ -91,11 +91,6 @@ std::optional<std::string> ComposeCommands::ChosenTemplate(const TProperty& choi
 
 bool ComposeCommands::HasMessages(NameId) const { return selection_.MessageCount() > 0; }
 
-std::vector<MessageId> ComposeCommands::Answered() const {
-    auto* lists = services_.interfaces.Find<AnsweredMessages>();
-    return lists ? lists->AwaitAnswered(selection_) : selection_.AwaitMessages();
-}
-
 void ComposeCommands::CreateMessage(TProperty& command) {
     Compose(command.Id() == "NewMessageQT"_id ? ChosenTemplate(command) : std::nullopt);
 }
@@ -105,12 +100,30 @@ void ComposeCommands::Compose(std::optional<std::string> templateText) {
     responder_.Compose({.folder = folder ? folder->Number() : 0, .templateText = std::move(templateText)});
 }
 
-void ComposeCommands::ReplyFromTemplate(TProperty& choice) {
-    responder_.OpenEditors(Answered(), {.templateText = ChosenTemplate(choice)});
+void ComposeCommands::ReplyFromTemplate(TProperty& choice) { Reply(ChosenTemplate(choice)); }
+
+void ComposeCommands::Reply(std::optional<std::string> templateText) {
+    auto* lists = services_.interfaces.Find<AnsweredMessages>();
+    const auto messages = lists ? lists->AwaitAnswered(selection_) : selection_.AwaitMessages();
+    Run(messages,
+        [&] { return responder_.OpenEditors(messages, {.templateText = std::move(templateText)}); });
 }
 
 void ComposeCommands::ForwardFromTemplate(TProperty& choice) {
-    responder_.Forward(MessageEditors::Response::Forward, selection_.AwaitMessages(), ChosenTemplate(choice));
+    const auto text = ChosenTemplate(choice);
+    const auto messages = selection_.AwaitMessages();
+    Run(messages, [&] {
+        return responder_.Forward(MessageEditors::Response::Forward, messages, selection_.FocusedMessage(),
+                                  text);
+    });
+}
+
+void ComposeCommands::Run(const std::vector<MessageId>& messages, const std::function<bool()>& answer) const {
+    if (messages.empty()) return;
+    if (auto* lists = services_.interfaces.Find<AnsweredMessages>())
+        lists->RunAnswer(selection_, answer);
+    else
+        answer();
 }
 
 }

@@ -30,7 +30,9 @@ private:
     void ReplyFromTemplate(TProperty& choice);
     void ForwardFromTemplate(TProperty& choice);
     bool HasMessages(NameId) const;
-    std::vector<MessageId> Answered() const;
+    void Reply(std::optional<std::string> templateText);
+    // Answers the list's messages. `answer` returns false if the user cancels.
+    void Run(const std::vector<MessageId>& messages, const std::function<bool()>& answer) const;
     std::vector<DynamicItem> Items(NameId query) override;
     Ref<TUser> Account() const;
     void SelectionChanged();

@@ -219,9 +219,9 @@ void Responder::Compose(const ComposeRequest& request) {
 // ---- Replies
 
 bool Responder::Respond(Response response, const std::vector<MessageId>& messages,
-                        const std::string& quotedText) {
+                        const std::string& quotedText, MessageId focused) {
     if (messages.empty()) return true;
-    if (IsForward(response)) return Forward(response, messages, {});
+    if (IsForward(response)) return Forward(response, messages, focused, {});
     if (response == Response::Redirect) {
         Redirect(messages);
         return true;
@@ -302,7 +302,7 @@ void Responder::OpenLoaded(TUser& account, MessageId message, const Ref<TMsgCont
         return;
     // The text lacks what could not be decrypted.
     if (IsForward(wish.response) && std::ranges::any_of(original->Parts(), IsSealedText))
-        return void(ForwardAsAttachments(account, {message}, wish.templateText));
+        return void(ForwardAsAttachments(account, {message}, message, wish.templateText));
     // Only a draft or a queued message is replaced by what the editor stores.
     const bool isUnsent =
         original->folder->IsOutbox() || (original->isOurs && original->record.Is(MessageFlag::Parked));
@@ -551,7 +551,8 @@ void Responder::OpenUnsaved() {
 
 // ---- Forwards
 
-bool Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
+bool Responder::Forward(Response response, const std::vector<MessageId>& messages, MessageId focused,
+                        const TemplateText& text) {
     if (messages.empty()) return true;
     ChosenAccounts chosen;
     const Ref<TUser> account = lookup_.ResolveAccount(messages.front(), chosen, messages.size() > 1);
@@ -559,7 +560,7 @@ bool Responder::Forward(Response response, const std::vector<MessageId>& message
     const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);
     if (response == Response::ForwardAsAttachment ||
         response == (prefersAttachment ? Response::Forward : Response::ForwardAlternative))
-        return ForwardAsAttachments(*account, messages, text);
+        return ForwardAsAttachments(*account, messages, focused, text);
 
     const std::optional<MultipleForward> answer =
         messages.size() == 1 ? MultipleForward() : AskMultipleForward(services_, *account, ActiveOwner());
@@ -569,7 +570,7 @@ bool Responder::Forward(Response response, const std::vector<MessageId>& message
             return OpenEditors(messages, {.response = Response::ForwardAsText, .templateText = text},
                                std::move(chosen));
         case MultipleForward::Mode::AsAttachments:
-            return ForwardAsAttachments(*account, messages, text);
+            return ForwardAsAttachments(*account, messages, focused, text);
         case MultipleForward::Mode::Directly:
             return ForwardDirectly(messages, answer->address, answer->asDrafts, text, std::move(chosen));
     }
@@ -577,30 +578,30 @@ bool Responder::Forward(Response response, const std::vector<MessageId>& message
 }
 
 bool Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
-                                     const TemplateText& text) {
+                                     MessageId focused, const TemplateText& text) {
     if (!MayAttach(ActiveOwner(), messages.size())) return false;
+    const MessageId quoted = std::ranges::count(messages, focused) > 0 ? focused : messages.front();
     std::vector<OriginalRef> originals;
-    Wish wish{
-        .response = Response::ForwardAsAttachment, .templateText = text, .look = LookOf(messages.front())};
+    Wish wish{.response = Response::ForwardAsAttachment, .templateText = text, .look = LookOf(quoted)};
     for (const MessageId message : messages) {
         originals.push_back(lookup_.Locate(message));
-        if (originals.size() == 1) continue;
+        if (message == quoted) continue;
         if (std::string link = LinkTo(services_.store, originals.back(), "forward"); !link.empty())
             wish.furtherLinks.push_back(std::move(link));
     }
     CopyMessages(&services_.window.Widget(), feature_.Context(), std::move(originals),
                  MessageCopy::Attachments::Keep,
-                 [this, account = Ref(&account), first = messages.front(), wish,
+                 [this, account = Ref(&account), quoted, wish,
                   asked = std::chrono::steady_clock::now()](Result<CopiedMessages> copies) {
                      if (!copies) return ShowError(ActiveOwner(), copies.error());
-                     const auto open = [this, account, first, wish,
+                     const auto open = [this, account, quoted, wish,
                                         copies = *copies](const Ref<TMsgContent>& original) {
                          if (!services_.store.Accounts().FindByNumber(account->Number())) return;
-                         TMsgEditor* editor = FillEditor(*account, first, original, wish, copies.parts);
+                         TMsgEditor* editor = FillEditor(*account, quoted, original, wish, copies.parts);
                          if (editor && !copies.stillEncrypted.empty())
                              WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
                      };
-                     lookup_.Load(first, open, true, {}, asked);
+                     lookup_.Load(quoted, open, true, {}, asked);
                  });
     return true;
 }

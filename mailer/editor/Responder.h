@@ -20,8 +20,8 @@ public:
     ~Responder() override;
 
     void Compose(const ComposeRequest& request) override;
-    bool Respond(Response response, const std::vector<MessageId>& messages,
-                 const std::string& quotedText) override;
+    bool Respond(Response response, const std::vector<MessageId>& messages, const std::string& quotedText,
+                 MessageId focused) override;
     void ReplyTo(MessageId message, const std::string& addresses) override;
     void ConfirmReading(MessageId message, QWidget* owner) override {
         confirmations_.Confirm(message, owner);
@@ -47,7 +47,8 @@ public:
     void OpenUnsaved();
     // Forwards with this template instead of the folder's or the account's.
     using TemplateText = std::optional<std::string>;
-    bool Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text);
+    bool Forward(Response response, const std::vector<MessageId>& messages, MessageId focused,
+                 const TemplateText& text);
 
     ReadingConfirmations& Confirmations() { return confirmations_; }
 
@@ -74,7 +75,7 @@ private:
     TMsgEditor* OpenStored(TUser& account, const TMsgContent& content, std::string_view extra);
     void MarkAsBeingReplied(TMsgEditor& editor, MessageId message);
 
-    bool ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
+    bool ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages, MessageId focused,
                               const TemplateText& text);
     // Sends each message on from its own account.
     bool ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,

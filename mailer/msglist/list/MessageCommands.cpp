@@ -827,24 +827,25 @@ void MessageCommands::MessageAction(TProperty& property) {
     if (auto* editors = services_.interfaces.Find<MessageEditors>())
         for (const auto& row : kResponses) {
             if (row.action != action) continue;
-            const QPointer window = frame_.window();
             const bool isAnswer =
                 row.response <= Response::ReplyToAllWithoutQuotes || row.response == Response::EditAsNew;
             const Messages messages = isAnswer ? frame_.TakeAnswered() : Selected();
             if (messages.empty()) return;
-            bool isCancelled = false;
-            // The marked text belongs to the shown message alone. The others are quoted whole.
-            Messages others = messages;
-            const std::string marked =
-                row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "";
-            if (!marked.empty())
-                if (const MessageId shown = frame_.Viewer()->ShownMessage(); std::erase(others, shown) > 0)
-                    isCancelled = !editors->Respond(row.response, {shown}, marked);
-            if (!others.empty()) isCancelled |= !editors->Respond(row.response, others, {});
-            if (window && !isCancelled && row.response != Response::Redirect &&
-                frame_.Role() == ListRole::ListWindow && services_.settings.Get<"CloseViewOnReply">())
-                QMetaObject::invokeMethod(window.data(), &QWidget::close, Qt::QueuedConnection);
-            return;
+            const auto respond = [&, focused = frame_.CurrentMessage()] {
+                bool isCancelled = false;
+                // The marked text belongs to the shown message alone. The others are quoted whole.
+                Messages others = messages;
+                const std::string marked =
+                    row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "";
+                if (!marked.empty())
+                    if (const MessageId shown = frame_.Viewer()->ShownMessage();
+                        std::erase(others, shown) > 0)
+                        isCancelled = !editors->Respond(row.response, {shown}, marked);
+                if (!others.empty()) isCancelled |= !editors->Respond(row.response, others, {}, focused);
+                return !isCancelled;
+            };
+            if (row.response == Response::Redirect) return void(respond());
+            return frame_.Lists().RunAnswer(frame_.GetSelection(), respond);
         }
     for (const auto& [name, mode] : kSaveModes)
         if (name == action) {

@@ -144,6 +144,15 @@ std::vector<MessageId> MessageLists::AwaitAnswered(const Selection& selection) {
     return selection.AwaitMessages();
 }
 
+void MessageLists::RunAnswer(const Selection& selection, const std::function<bool()>& answer) {
+    const auto list = std::ranges::find(
+        frames_, &selection, [](const TMessageListFrame* frame) { return &frame->GetSelection(); });
+    const bool isMessageWindow = list != frames_.end() && (*list)->Role() == ListRole::ListWindow;
+    const QPointer window = isMessageWindow ? (*list)->window() : nullptr;
+    if (answer() && window && services_.settings.Get<"CloseViewOnReply">())
+        QMetaObject::invokeMethod(window.data(), &QWidget::close, Qt::QueuedConnection);
+}
+
 void MessageLists::ShowCounters() {
     const TMessageListFrame::Counters counters = main_->GetCounters();
     services_.window.ShowListCounters(counters.selected, counters.total, counters.shown);

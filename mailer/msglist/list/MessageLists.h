@@ -42,6 +42,7 @@ public:
     void SaveAsFile(const std::vector<MessageId>& messages, QWidget* owner) override;
 
     std::vector<MessageId> AwaitAnswered(const Selection& selection) override;
+    void RunAnswer(const Selection& selection, const std::function<bool()>& answer) override;
 
     bool EditTags(std::string& tags, const QString& caption, QWidget* owner) override;
 

@@ -74,9 +74,11 @@ public:
 
     virtual void Compose(const ComposeRequest& request) = 0;
     // Opens editors for stored messages. A non-empty `quotedText` is quoted instead of the whole text.
-    // Returns false if the user was asked first and has cancelled.
+    // When several messages are attached to one forward, that has the subject and the text of `focused`, or
+    // of the first message if that is not one of them. Returns false if the user was asked first and has
+    // cancelled.
     virtual bool Respond(Response response, const std::vector<MessageId>& messages,
-                         const std::string& quotedText) = 0;
+                         const std::string& quotedText, MessageId focused = {}) = 0;
     // Opens a reply that goes to these addresses instead of the sender.
     virtual void ReplyTo(MessageId /*message*/, const std::string& /*addresses*/) {}
     // The user has read a message that asks for a confirmation. Follows the settings of its folder.
