@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
-#include "editor/EditorTemplates.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
 #include "editor/Responder.h"
 #include "store/folders/AccountChoice.h"
+#include "ui/controls/Shortcuts.h"
 #include "ui/shell/AnsweredMessages.h"
 #include "ui/shell/Selection.h"
+#include "ui/widgets/ShortcutEdit.h"
 
 namespace mailer::editor {
 
@@ -16,12 +19,11 @@ namespace {
 struct TemplateList {
     NameId query;
     const Property<std::int32_t>* key; // the shortcut that the items show; null for none
-    const Property<bool>* use;
+    const Property<bool>& use;
 };
-constexpr TemplateList kLists[] = {
-    {"NewMessageQTList"_id, &TQTemplate::kNewKey, &TQTemplate::kForNew},
-    {"ReplyMessageQTList"_id, &TQTemplate::kReplyKey, &TQTemplate::kForReplies},
-    {"ForwardMessageQTList"_id, nullptr, &TQTemplate::kForForwards}};
+constexpr TemplateList kLists[] = {{"NewMessageQTList"_id, &TQTemplate::kNewKey, TQTemplate::kForNew},
+                                   {"ReplyMessageQTList"_id, &TQTemplate::kReplyKey, TQTemplate::kForReplies},
+                                   {"ForwardMessageQTList"_id, nullptr, TQTemplate::kForForwards}};
 
 }
 
@@ -59,12 +61,16 @@ void ComposeCommands::SelectionChanged() {
 }
 
 void ComposeCommands::AddKeys(QWidget& window) {
-    const auto account = std::bind_front(&ComposeCommands::Account, this);
-    newKeys_.emplace(services_, window, TQTemplate::kNewKey, account, [this](const std::string& text) {
+    const auto templates = [this] {
+        std::vector<const TQTemplate*> items;
+        for (const OwnedTemplate& each : Templates()) items.push_back(each.item);
+        return items;
+    };
+    newKeys_.emplace(services_, window, TQTemplate::kNewKey, templates, [this](const std::string& text) {
         Compose(text);
         return true;
     });
-    replyKeys_.emplace(services_, window, TQTemplate::kReplyKey, account, [this](const std::string& text) {
+    replyKeys_.emplace(services_, window, TQTemplate::kReplyKey, templates, [this](const std::string& text) {
         if (!commands_.FindProperty("ReplyMessageQT"_id)->IsEnabled()) return false;
         Reply(text);
         return true;
@@ -74,18 +80,43 @@ void ComposeCommands::AddKeys(QWidget& window) {
 Ref<TUser> ComposeCommands::Account() const { return ChooseAccount(store_.Accounts(), selection_.Account()); }
 
 std::vector<DynamicItem> ComposeCommands::Items(NameId query) {
-    const Ref<TUser> account = Account();
-    if (!account) return {};
     const auto list = std::ranges::find(kLists, query, &TemplateList::query);
-    return QuickTemplateItems(store_, *account, list->key, list->use);
+    std::vector<DynamicItem> items;
+    PropertyValue position = 0;
+    for (const auto& [item, owner] : Templates()) {
+        const std::string name = item->Get(TQTemplate::kName);
+        const std::string account = owner->IsRoot() ? GetLng(NamedText::QtCommonTemplates) : owner->GetName();
+        if (item->Get(list->use))
+            items.push_back(
+                {.value = position,
+                 .caption = (name.empty() ? item->Get(TQTemplate::kHandle) : name) + " (" + account + ")",
+                 .shortcut = list->key ? ShortcutOf(KeyOfCode(item->Get(*list->key))) : std::string()});
+        ++position;
+    }
+    std::ranges::stable_sort(
+        items, [](const auto& a, const auto& b) { return CompareText(a.caption, b.caption) < 0; });
+    return items;
+}
+
+std::vector<ComposeCommands::OwnedTemplate> ComposeCommands::Templates() const {
+    std::vector<OwnedTemplate> templates;
+    const Ref<TUser> account = Account();
+    if (!account) return templates;
+    const auto take = [&](const TUser& owner, bool onlyShared) {
+        for (const TQTemplate* each : store_.QuickTemplates(owner).Templates())
+            if (!onlyShared || each->Get(TQTemplate::kShared)) templates.push_back({each, &owner});
+    };
+    take(*account, false);
+    take(store_.Root(), false);
+    for (const Ref<TUser>& other : store_.Accounts().All())
+        if (other != account && other->IsAvailable()) take(*other, true);
+    return templates;
 }
 
 std::optional<std::string> ComposeCommands::ChosenTemplate(const TProperty& choice) const {
-    const Ref<TUser> account = Account();
-    if (!account) return {};
-    const auto templates = QuickTemplatesOf(store_, *account);
+    const std::vector<OwnedTemplate> templates = Templates();
     const auto position = static_cast<std::size_t>(choice.GetInt());
-    return position < templates.size() ? std::optional(templates[position]->Get(TQTemplate::kText))
+    return position < templates.size() ? std::optional(templates[position].item->Get(TQTemplate::kText))
                                        : std::nullopt;
 }
 

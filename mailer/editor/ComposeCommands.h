@@ -4,6 +4,7 @@
 #include <string>
 
 #include "editor/QuickTemplateKeys.h"
+#include "store/accounts/Account.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/MessageId.h"
 #include "ui/shell/Services.h"
@@ -33,6 +34,13 @@ private:
     void Reply(std::optional<std::string> templateText);
     // Answers the list's messages. `answer` returns false if the user cancels.
     void Run(const std::vector<MessageId>& messages, const std::function<bool()>& answer) const;
+    struct OwnedTemplate {
+        const TQTemplate* item;
+        const TUser* owner;
+    };
+    // Returns the quick templates that the menus offer: those of the selected account, the common ones, and
+    // those that other accounts share. The pointers are valid until the next event.
+    std::vector<OwnedTemplate> Templates() const;
     std::vector<DynamicItem> Items(NameId query) override;
     Ref<TUser> Account() const;
     void SelectionChanged();

@@ -27,6 +27,10 @@ namespace mailer::editor {
 
 using addrbook::TemplateKind;
 
+namespace {
+
+// Returns the quick templates that an account may use, by their handles: its own, the common ones, and those
+// that other accounts share. The pointers are valid until the next event.
 std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TUser& account) {
     std::map<std::string, const TQTemplate*> byHandle;
     const auto take = [&](const TUser& owner, bool onlyShared) {
@@ -42,23 +46,6 @@ std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TU
     for (const auto& [handle, each] : byHandle) templates.push_back(each);
     return templates;
 }
-
-std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
-                                            const Property<std::int32_t>* key, const Property<bool>* use) {
-    std::vector<DynamicItem> items;
-    PropertyValue position = 0;
-    for (const TQTemplate* each : QuickTemplatesOf(store, account)) {
-        const std::string name = each->Get(TQTemplate::kName);
-        if (!use || each->Get(*use))
-            items.push_back({.value = position,
-                             .caption = each->Get(TQTemplate::kHandle) + (name.empty() ? "" : " - ") + name,
-                             .shortcut = key ? ShortcutOf(KeyOfCode(each->Get(*key))) : std::string()});
-        ++position;
-    }
-    return items;
-}
-
-namespace {
 
 // The fields that belong to the account.
 constexpr const char* kSenderFields[] = {"From", "Reply-to", "Organization"};
@@ -79,7 +66,8 @@ EditorTemplates::EditorTemplates(TMsgEditor& editor)
       processor_(editor.Context().templates, *this),
       runner_(*this, editor.Commands(), kCommands),
       keys_(
-          editor.GetServices(), editor, TQTemplate::kEditorKey, [&editor] { return Ref(&editor.Account()); },
+          editor.GetServices(), editor, TQTemplate::kEditorKey,
+          [&editor] { return QuickTemplatesOf(editor.GetServices().store, editor.Account()); },
           [this](const std::string& text) {
               InsertQuickTemplate(text);
               return true;
@@ -94,7 +82,14 @@ EditorTemplates::EditorTemplates(TMsgEditor& editor)
 EditorTemplates::~EditorTemplates() { editor_.Commands().RemoveDynamicProvider("Templates"_id); }
 
 std::vector<DynamicItem> EditorTemplates::Items(NameId) {
-    return QuickTemplateItems(editor_.GetServices().store, editor_.Account(), &TQTemplate::kEditorKey);
+    std::vector<DynamicItem> items;
+    for (const TQTemplate* each : QuickTemplatesOf(editor_.GetServices().store, editor_.Account())) {
+        const std::string name = each->Get(TQTemplate::kName);
+        items.push_back({.value = std::ssize(items),
+                         .caption = each->Get(TQTemplate::kHandle) + (name.empty() ? "" : " - ") + name,
+                         .shortcut = ShortcutOf(KeyOfCode(each->Get(TQTemplate::kEditorKey)))});
+    }
+    return items;
 }
 
 std::string EditorTemplates::ChooseTemplate() {

@@ -15,15 +15,6 @@ namespace mailer::editor {
 
 class TMsgEditor;
 
-// Returns the quick templates that an account may use, by their handles: its own, the common ones, and those
-// that other accounts share. The pointers are valid until the next event.
-std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TUser& account);
-// Returns menu entries whose values are positions in that list. `key` is the property with the shortcut to
-// show, or null; `use` selects the templates with that property.
-std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
-                                            const Property<std::int32_t>* key,
-                                            const Property<bool>* use = nullptr);
-
 // Fills an editor from its template, again whenever the recipient or the account changes while the body is
 // untouched, and inserts quick templates and cookies.
 class EditorTemplates final : public QObject,

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "editor/EditorTemplates.h"
+#include "store/folders/MailStore.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/TemplateWindows.h"
 #include "ui/widgets/ShortcutEdit.h"
@@ -10,11 +10,11 @@
 namespace mailer::editor {
 
 QuickTemplateKeys::QuickTemplateKeys(Services& services, QWidget& scope, const Property<std::int32_t>& key,
-                                     GetAccount getAccount, Use use)
+                                     GetTemplates getTemplates, Use use)
     : services_(services),
       scope_(scope),
       key_(key),
-      getAccount_(std::move(getAccount)),
+      getTemplates_(std::move(getTemplates)),
       use_(std::move(use)) {
     if (auto* windows = services.interfaces.Find<QuickTemplateWindows>())
         watcher_ = windows->changed.Watch([this] { Update(); });
@@ -41,9 +41,7 @@ void QuickTemplateKeys::Update() {
 }
 
 bool QuickTemplateKeys::Press(std::int32_t code) const {
-    const Ref<TUser> account = getAccount_();
-    if (!account) return false;
-    for (const TQTemplate* each : QuickTemplatesOf(services_.store, *account))
+    for (const TQTemplate* each : getTemplates_())
         if (each->Get(key_) == code) return use_(each->Get(TQTemplate::kText));
     return false;
 }

@@ -46,6 +46,7 @@
 #include "msglist/list/ListWindow.h"
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageListModel.h"
+#include "msglist/list/MessageLists.h"
 #include "net/ui/MailService.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/actions/MailActions.h"
@@ -216,6 +217,17 @@ struct MessageEditor : testing::Test {
             std::array{NewMessage::FromBytes(std::move(raw))});
         EXPECT_TRUE(added);
         return {Folders().Inbox()->Number(), ++received};
+    }
+    void AddQuickTemplate(TUser& owner, const char* handle, const std::string& text,
+                          bool isShared = false) const {
+        auto quick = std::make_unique<TQTemplate>();
+        quick->Set(TQTemplate::kHandle, handle);
+        quick->Set(TQTemplate::kText, text);
+        quick->Set(TQTemplate::kShared, isShared);
+        for (const auto& use : {TQTemplate::kForNew, TQTemplate::kForReplies, TQTemplate::kForForwards})
+            quick->Set(use, true);
+        ASSERT_TRUE(services->store.QuickTemplates(owner).Add(std::move(quick)));
+        services->interfaces.Find<QuickTemplateWindows>()->QuickTemplatesChanged();
     }
     // Opens the message in a window of its own.
     viewer::TMsgViewFrame* OpenWindow(MessageId message) {
@@ -1316,6 +1328,26 @@ TEST_F(MessageEditor, AReplyClosesTheWindowOfTheMessageUnlessItIsCancelled) {
     EXPECT_THAT(Newest().Body().GetText().toStdString(), HasSubstr("Subject: "));
 }
 
+TEST_F(MessageEditor, AnAnswerFromATemplateClosesTheWindowOfTheMessage) {
+    services->settings.Set<"CloseViewOnReply">(true);
+    program->Run().Begin();
+    AddQuickTemplate(*account, "new", "From a template");
+    const MessageId letter = Receive(kLetter);
+    for (const NameId command : {"ReplyMessageQT"_id, "ForwardMessageQT"_id}) {
+        const QPointer<QWidget> window = OpenWindow(letter)->window();
+        TProperty& choice =
+            *dynamic_cast<msglist::TMsgListViewer&>(*window).Frame().Commands().FindProperty(command);
+        ASSERT_TRUE(Soon([&] { return choice.IsEnabled(); }));
+        choice.SetInt(0);
+        EXPECT_TRUE(Soon([&] { return !window; })) << command;
+    }
+    // Only windows of messages close.
+    ASSERT_TRUE(FocusMessage(*services, letter));
+    services->window.ListCommands().FindProperty("ForwardMessageQT"_id)->SetInt(0);
+    EXPECT_TRUE(Soon([&] { return Open().size() == 3; }));
+    EXPECT_TRUE(program->Window().isVisible());
+}
+
 std::string HtmlLetter() {
     QImage image(8, 4, QImage::Format_RGB32);
     image.fill(Qt::red);
@@ -1352,6 +1384,24 @@ TEST_F(MessageEditor, TheFormatMayChangeBeforeTheDialogOfACommandHasEnded) {
     });
     Run(editor, "InsertTable"_id);
     EXPECT_EQ(editor.Body().Kind(), EditorKind::PlainText);
+}
+
+TEST_F(MessageEditor, AClickedSuggestionReplacesATypedWord) {
+    TMsgEditor& editor = Compose({.templateText = ""});
+    editor.Body().SetText("zzyzzy");
+    WhenOpen("WMESpellSuggester", [](QWidget& dialog) {
+        auto& suggestions = *dialog.findChild<QListWidget*>("lSuggest");
+        suggestions.clear();
+        suggestions.addItem("house");
+        suggestions.setCurrentRow(0);
+        dialog.findChild<QLineEdit*>("eChangeW")->setText("horse");
+        const QPoint item = suggestions.visualItemRect(suggestions.item(0)).center();
+        QTest::mouseClick(suggestions.viewport(), Qt::LeftButton, {}, item);
+        AnswerNext("b1");
+        WindowHand(dialog).Click("bChange");
+    });
+    Run(editor, "SpellAll"_id);
+    EXPECT_EQ(editor.Body().GetText().trimmed(), "house");
 }
 
 TEST_F(MessageEditor, TheFormatMayChangeWhileTheSpellingIsChecked) {
@@ -1600,18 +1650,14 @@ TEST_F(MessageEditor, QuickTemplatesObeyTheirShortcuts) {
 
 TEST_F(MessageEditor, MenusFollowTheSelectedAccountAndTheListOfAccounts) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
-    for (const Ref<TUser>& owner : {account, work}) {
-        auto quick = std::make_unique<TQTemplate>();
-        quick->Set(TQTemplate::kHandle, "to " + owner->GetName());
-        quick->Set(TQTemplate::kText, "from " + owner->GetName());
-        quick->Set(TQTemplate::kForNew, true);
-        ASSERT_TRUE(services->store.QuickTemplates(*owner).Add(std::move(quick)));
-    }
-    services->interfaces.Find<QuickTemplateWindows>()->QuickTemplatesChanged();
-    for (const Ref<TUser>& selected : {account, work}) {
+    // Both have the same handle, and one is shared.
+    AddQuickTemplate(*account, "new", "from " + account->GetName());
+    AddQuickTemplate(*work, "new", "from Work", true);
+    const std::pair<Ref<TUser>, Ref<TUser>> choices[] = {{account, account}, {work, work}, {account, work}};
+    for (const auto& [selected, owner] : choices) {
         services->selection.SelectFolder(services->store.Folders(*selected).Inbox());
-        program->Choose("NewFromTemplate", ("to " + selected->GetName()).c_str());
-        EXPECT_EQ(Newest().Body().GetText().toStdString(), "from " + selected->GetName());
+        program->Choose("NewFromTemplate", ("new (" + owner->GetName() + ")").c_str());
+        EXPECT_EQ(Newest().Body().GetText().toStdString(), "from " + owner->GetName());
     }
     ASSERT_TRUE(services->store.AddAccount("Later"));
     EXPECT_TRUE(Soon([&] {
@@ -2052,6 +2098,25 @@ TEST_F(MessageEditor, ACancelledForwardOpensNoEditorWhenItsServerAnswersAtLast) 
     ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
     EXPECT_THAT(Open(), SizeIs(1));
     EXPECT_EQ(Newest().GetDraft().Get("Subject"), "Fwd: Next");
+}
+
+TEST_F(MessageEditor, AForwardOfSeveralMessagesQuotesTheOneOnDisplay) {
+    const MessageId first = Receive("Subject: First\r\n\r\none\r\n");
+    const MessageId second = Receive("Subject: Second\r\n\r\ntwo\r\n");
+    for (const auto& [letter, shown] : {std::pair(second, "Second"), {first, "First"}}) {
+        ASSERT_TRUE(FocusMessage(*services, letter));
+        auto& list = services->interfaces.Get<msglist::MessageLists>().MainFrame();
+        list.Tree().Nodes().SelectAll();
+        list.Fire("MessageAction"_id, "ForwardMIME"_id);
+        ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
+        const Draft& draft = Newest().GetDraft();
+        EXPECT_EQ(draft.Get("Subject"), "Fwd: " + std::string(shown));
+        ASSERT_THAT(draft.attachments, SizeIs(2));
+        EXPECT_EQ(draft.attachments[0].part->fileName, "Second.eml"); // the first one in the list
+        EXPECT_THAT(draft.furtherLinks, SizeIs(1));
+        Newest().close();
+        WaitForClose();
+    }
 }
 
 TEST_F(MessageEditor, ForwardsAndRedirectsWithoutTheBlindCopies) {

@@ -122,6 +122,16 @@ TEST_F(RuleWindows, EveryConditionKindSurvivesTheEditorAndTheClipboard) {
               all.GetText());
 }
 
+TEST_F(RuleWindows, AChoiceInAConditionShowsTheMenuForConditions) {
+    TConditionFrame frame(GetServices(), ConditionEditor::Rules);
+    frame.show();
+    auto& choice = *frame.findChild<QComboBox*>("cbKind");
+    QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, choice.mapToGlobal(QPoint(5, 5)));
+    QApplication::sendEvent(&choice, &event);
+    const auto* menu = frame.findChild<QMenu*>();
+    EXPECT_TRUE(menu && menu->isVisible());
+}
+
 TEST_F(RuleWindows, BlankLinesAreNotSavedUnlessTheyWereStored) {
     TConditionFrame frame(GetServices(), ConditionEditor::Rules);
     frame.AddBlock();
