@@ -443,7 +443,7 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
 }
 
 Result<fs::path> AccountRestorer::StageAccount(const std::string& name, MailProtocol protocol,
-                                               AccountFiles files) {
+                                               AccountFiles files, std::int64_t lastLoss) {
     files.erase(NameOf(kOldTree));
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
@@ -452,6 +452,13 @@ Result<fs::path> AccountRestorer::StageAccount(const std::string& name, MailProt
         files[NameOf(AccountSettings)] = settings.ToBytes();
     }
     if (auto prepared = PrepareFiles(files, name, nullptr); !prepared) return prepared.error();
+    if (lastLoss != 0) {
+        std::string& bytes = files[NameOf(AccountSettings)];
+        TDataContainer settings;
+        if (!ParseSettings(bytes, settings)) return ArchiveDamaged();
+        settings.Set(AccountProperty::LastLossOfMail, lastLoss);
+        bytes = settings.ToBytes();
+    }
     auto staged = Stage(files);
     if (staged && files.contains(AccountFolders.plain))
         if (auto cleaned = CleanTree(*staged / AccountFolders.Name(files_.Enciphered())); !cleaned)
@@ -476,7 +483,10 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
 }
 
 Status AccountRestorer::Revive(TUser& lost, MailProtocol protocol, AccountFiles files) {
-    const auto staged = StageAccount(lost.GetName(), protocol, std::move(files));
+    // The next backup must not replace the archive: its mail is not here yet, and the restore may be
+    // interrupted.
+    const std::int64_t now = store_.Context().clock.NowSeconds().time_since_epoch().count();
+    const auto staged = StageAccount(lost.GetName(), protocol, std::move(files), now);
     if (!staged) return staged.error();
     const Status moved = platform::RenameReplacing(*staged, lost.GetHomeDir());
     return moved ? store_.ReviveAccount(lost) : moved;

@@ -112,9 +112,9 @@ private:
     std::map<std::uint32_t, std::optional<std::string>> OpenSecrets(const TDataContainer& settings) const;
     void FollowPathsIn(TDataContainer& bag, std::initializer_list<Property<std::string>> paths) const;
     Result<std::filesystem::path> Stage(const AccountFiles& files);
-    // Returns a directory with everything that a new account needs.
+    // Returns a directory with everything that a new account needs. `lastLoss` is its LastLossOfMail.
     Result<std::filesystem::path> StageAccount(const std::string& name, MailProtocol protocol,
-                                               AccountFiles files);
+                                               AccountFiles files, std::int64_t lastLoss = 0);
     Status CleanTree(const std::filesystem::path& file);
     Status MergeTree(TUser& account, const std::filesystem::path& file);
     Status MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew);

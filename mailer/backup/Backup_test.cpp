@@ -1037,6 +1037,22 @@ TEST_F(Backup, AnAccountWhoseDirectoryWasDeletedComesBack) {
     }
 }
 
+TEST_F(Backup, TheArchiveStaysWhenTheRestoreOfALostAccountIsInterrupted) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    const std::string last = *old.plain.Read(file);
+    const auto next = old.StartAgain([](const fs::path& dataFolder) { fs::remove_all(dataFolder / "Ann"); });
+    next->clock.Advance(std::chrono::days(1));
+    next->ownSources = {{.accountRestored = [&](TUser& account) {
+        if (account.GetName() == "Ann") next->cancel();
+    }}};
+    EXPECT_TRUE(next->Restore({Open(file)}).error);
+    for (int run = 0; run < 3; ++run) {
+        EXPECT_TRUE(next->Ann().IsAvailable());
+        EXPECT_THAT(next->BackUp({.target = file}), Succeeded());
+        EXPECT_THAT(KeptArchives(), ElementsAre(last));
+    }
+}
+
 TEST_F(Backup, AMissingAccountThatMayStillHaveItsMailIsNotRestored) {
     const fs::path removable = disk / "removable", mounted = old.context.dataFolder / "mounted";
     ASSERT_TRUE(old.store.MoveAccount(old.Ann(), mounted / "Ann"));
