@@ -251,7 +251,9 @@ void TMsgEditor::AddHeaderFields() {
             {.name = QString::fromStdString(field.name),
              .caption = QString::fromStdString(GetServices().config.FindHeaderItem(field.name)->GetCaption()),
              .isAddrList = field.isAddresses,
-             .visible = visible.contains(QString::fromStdString(field.name).toUpper())});
+             .visible = visible.contains(QString::fromStdString(field.name).toUpper()),
+             // After the subject, people go on with the text, and what they type must not end up in the tags.
+             .isPassedByTab = EqualNoCase(field.name, kTagsField)});
     header_->EndItemsUpdate();
 }
 

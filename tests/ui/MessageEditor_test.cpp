@@ -2310,6 +2310,19 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, dutch@y.org, bo");
 }
 
+TEST_F(MessageEditor, TabAndEnterGoFromTheSubjectToTheTextAndShiftTabToTheTags) {
+    TMsgEditor& editor = Compose();
+    for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Return}) {
+        editor.Focus("Subject");
+        QTest::keyClick(editor.focusWidget(), key);
+        EXPECT_EQ(editor.FocusedPane(), TMsgEditor::Pane::Body) << key;
+    }
+    for (const char* field : {"X-Message-Tags", "Subject"}) {
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Backtab, Qt::ShiftModifier);
+        EXPECT_EQ(editor.Header().FocusedField()->name, field);
+    }
+}
+
 TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     services->settings.Set<"AutoComplete Source">(4);
     services->store.History(*account)->AddEntry("TO History", "xa@x.org, xb@x.org");

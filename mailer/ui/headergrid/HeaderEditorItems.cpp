@@ -291,7 +291,7 @@ bool TXTHeaderEditorItems::HandleKey(HeaderRow& row, const QKeyEvent& key) {
     if (handler.KeyDown(row.Editor(), key)) return true;
     if (IsCommand(key) || !(IsPrintable(key) || IsEnter(key))) return false;
     if (handler.KeyPress(row.Editor(), IsEnter(key) ? QChar(u'\r') : key.text().front())) return true;
-    if (IsEnter(key) && !MoveFocus(true)) PassFocus(true);
+    if (IsEnter(key)) GoOn();
     return IsEnter(key);
 }
 

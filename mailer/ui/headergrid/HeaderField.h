@@ -15,6 +15,7 @@ struct TXHeaderField {
     bool isAddrList = false; // Lines break between addresses, and the viewer makes them links.
     bool scroll = false;     // The row is in the lower part of the grid, which scrolls if it gets long.
     bool visible = true;
+    bool isPassedByTab = false; // Tab and Enter go on to the next field; Shift+Tab and the arrow keys don't.
 };
 
 }

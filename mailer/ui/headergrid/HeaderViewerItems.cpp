@@ -184,6 +184,16 @@ bool TXTHeaderViewerItems::MoveFocus(bool forwards) {
     return true;
 }
 
+void TXTHeaderViewerItems::GoOn() {
+    const std::vector<HeaderRow*> rows = VisibleRows();
+    auto next = std::ranges::find(rows, current_);
+    if (next != rows.end())
+        next = std::find_if(next + 1, rows.end(),
+                            [](const HeaderRow* row) { return !row->Field().isPassedByTab; });
+    if (next == rows.end()) return PassFocus(true);
+    (*next)->Editor().setFocus(Qt::TabFocusReason);
+}
+
 // The rows are not in the window's tab order, because they come and go. The grid takes their place.
 void TXTHeaderViewerItems::PassFocus(bool forwards) {
     if (isSignalConnected(QMetaMethod::fromSignal(&TXTHeaderViewerItems::FocusPassed))) {
@@ -209,7 +219,10 @@ bool TXTHeaderViewerItems::HandleKey(HeaderRow& row, const QKeyEvent& key) {
         case Qt::Key_Tab:
         case Qt::Key_Backtab: {
             const bool forwards = key.key() == Qt::Key_Tab && !(key.modifiers() & Qt::ShiftModifier);
-            if (!editable_ || !MoveFocus(forwards)) PassFocus(forwards);
+            if (editable_ && forwards)
+                GoOn();
+            else if (!editable_ || !MoveFocus(false))
+                PassFocus(forwards);
             return true;
         }
         case Qt::Key_Up:

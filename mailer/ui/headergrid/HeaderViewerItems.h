@@ -72,6 +72,8 @@ protected:
     HeaderRow* CurrentRow() const { return current_; }
     // Focuses the next or previous visible row. Returns false if there is none.
     bool MoveFocus(bool forwards);
+    // Goes on after a field has been filled in: to the next row that Tab doesn't pass, or out of the grid.
+    void GoOn();
     void PassFocus(bool forwards);
 
     virtual void RowAdded(HeaderRow&) {}
