@@ -60,6 +60,31 @@ TEST_F(Assembly, AChangeOfAccountLeavesAReplyItsCharset) {
     }
 }
 
+TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
+    ann->Set(AccountProperty::FromAddress, "ann@mail.test");
+    ann->Set(AccountProperty::ReplyAddress, "office@mail.test");
+    const struct {
+        bool isOurs;
+        const char *header, *to;
+    } cases[] = {
+        {true, "From: ann@mail.test\r\nTo: bob@x.org, carl@x.org", "bob@x.org, carl@x.org"},
+        {false, "From: ann@mail.test\r\nReply-To: office@mail.test\r\nTo: bob@x.org", "bob@x.org"},
+        {true, "From: alias@mail.test\r\nTo: bob@x.org", "bob@x.org"},
+        {false, "From: alias@mail.test\r\nTo: bob@x.org", "alias@mail.test"}, // perhaps a colleague
+        {true, "From: ann@mail.test\r\nReply-To: desk@x.org\r\nTo: bob@x.org", "desk@x.org"},
+        {true, "From: ann@mail.test\r\nTo: office@mail.test", "ann@mail.test"}, // a note
+        {true, "From: ann@mail.test\r\nBcc: bob@x.org", "ann@mail.test"},
+        {true, "Resent-From: ann@mail.test\r\nFrom: bob@x.org\r\nTo: list@x.org", "bob@x.org"},
+    };
+    for (const auto& [isOurs, header, to] : cases) {
+        TMsgContent original(ParseRFCMessage(std::string(header) + "\r\n\r\n"));
+        original.isOurs = isOurs;
+        Draft draft = PrepareMessage(*ann, nullptr);
+        PrepareReply(draft, original, ReplyTo::Usual);
+        EXPECT_EQ(draft.Get("To"), to) << header;
+    }
+}
+
 TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {
     using namespace RecipientSecurity;
     Protector mime, inlined;

@@ -81,6 +81,11 @@ std::set<std::string, LessAddress> OwnAddresses(const Draft& draft) {
             ExtractAddress(draft.Get("Reply-to"))};
 }
 
+// Returns whether the user has written the message here, and not only passed it on.
+bool IsByUser(const TMsgContent& original) {
+    return original.isOurs && !original.Headers().Has("Resent-From");
+}
+
 void AddressToAll(Draft& draft, const TMsgContent& original) {
     std::set<std::string, LessAddress> known = OwnAddresses(draft);
     const auto collect = [&](std::initializer_list<std::string_view> names) {
@@ -187,14 +192,18 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
         to = templates::GetAuthor(original); // Another address could be that of the list.
     else
         to = templates::GetReplyRecipients(original, *draft.account);
-    // A reply to one's own message goes to its recipients.
-    std::set<std::string, LessAddress> own = OwnAddresses(draft);
-    if (original.isOurs) own.insert(ExtractAddress(AddressesOf(original, "From")));
-    if (std::string recipients = AddressesOf(original, "To");
-        whom == ReplyTo::Usual && !to.empty() && !TRFCAddressList(recipients).empty() &&
-        std::ranges::all_of(TRFCAddressList(to),
-                            [&](const TRFCAddressItem& each) { return own.contains(each.GetAddress()); }))
-        to = std::move(recipients);
+    if (whom == ReplyTo::Usual && !to.empty()) {
+        std::set<std::string, LessAddress> own = OwnAddresses(draft);
+        if (IsByUser(original)) own.insert(ExtractAddress(AddressesOf(original, "From")));
+        const auto reachesOthers = [&](const std::string& list) {
+            return std::ranges::any_of(TRFCAddressList(list), [&](const TRFCAddressItem& item) {
+                return !own.contains(item.GetAddress());
+            });
+        };
+        // A reply to one's own message goes to its recipients.
+        std::string recipients = AddressesOf(original, "To");
+        if (!reachesOthers(to) && reachesOthers(recipients)) to = std::move(recipients);
+    }
     draft.Set("To", std::move(to), true);
     if (whom == ReplyTo::All) AddressToAll(draft, original);
 }
@@ -209,8 +218,7 @@ void PrepareCopy(Draft& draft, const TMsgContent& original) {
     draft.Set("Subject", TakeSecrecy(draft, original));
     // The user's own messages keep their sender, which may be an alias. Nobody writes under another's name.
     const std::string from = AddressesOf(original, "From");
-    const bool isByUser = original.isOurs && !original.Headers().Has("Resent-From");
-    if (!from.empty() && (isByUser || OwnAddresses(draft).contains(ExtractAddress(from)))) {
+    if (!from.empty() && (IsByUser(original) || OwnAddresses(draft).contains(ExtractAddress(from)))) {
         draft.Set("From", from, true);
         draft.Set("Reply-to", {}, true);
         draft.Set("Organization", original.GetHeaderText("Organization"));
