@@ -7,7 +7,6 @@
 #include "core/tasks/RunInBackground.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
-#include "store/msgbase/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/shell/AccountSelector.h"
@@ -60,11 +59,10 @@ Ref<TUser> OriginalLookup::ResolveAccount(const GuessedAccount& guessed, Message
 
 void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
                           std::function<void()> finished, std::chrono::steady_clock::time_point asked,
-                          Purpose purpose) {
+                          bool isAnswer) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
-    if (purpose == Purpose::Forward) loading.remote = nullptr;
     // The text may have to come from a server that does not answer.
     const QPointer<QTimer> slow = new QTimer(this);
     slow->setSingleShot(true);
@@ -75,11 +73,9 @@ void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>
         slow->start(kSlowOriginal);
     RunInBackground(
         services_.executor,
-        [&help = help_, loading, original, purpose](std::stop_token) {
+        [&help = help_, loading, original, isAnswer](std::stop_token) {
             Result<Ref<TMsgContent>> content = LoadOriginal(help, loading, original);
-            if (purpose == Purpose::Forward && content && !(*content)->record.Complete())
-                content = Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotFetched));
-            if (purpose == Purpose::Answer && content) TakePartsOfWrapped(**content);
+            if (isAnswer && content) TakePartsOfWrapped(**content);
             return content;
         },
         [this, slow, asked, loaded = std::move(loaded),

@@ -2,6 +2,7 @@
 
 #include <QPointer>
 #include <algorithm>
+#include <map>
 
 #include "core/Ascii.h"
 #include "core/CountText.h"
@@ -30,6 +31,7 @@
 #include "store/accounts/AccountFiles.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
+#include "store/msgbase/TextNames.h"
 #include "store/outbox/SecondDelivery.h"
 #include "templates/EditorTemplate.h"
 #include "templates/HeaderValues.h"
@@ -39,6 +41,7 @@
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/OneByOne.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/AccountSelector.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
@@ -277,17 +280,16 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
             return finish(false);
         }
         Wish seen = wish;
-        seen.look = LookOf(message);
-        using enum OriginalLookup::Purpose;
-        const auto purpose = IsReply(wish.response) ? Answer : IsForward(wish.response) ? Forward : Other;
+        if (!seen.look) seen.look = LookOf(message);
         lookup_.Load(
             message,
             [=, this](const Ref<TMsgContent>& original) {
                 *isLoaded = true;
                 OpenLoaded(*account, message, original, seen);
             },
-            // Otherwise, what is written without a connection could not be saved.
-            true, [finish] { finish(true); }, std::chrono::steady_clock::now(), purpose);
+            true, [finish] { finish(true); },
+            index == 0 && wish.asked ? *wish.asked : std::chrono::steady_clock::now(),
+            IsReply(wish.response));
     };
     if (messages.size() == 1)
         open(0, [](bool) {});
@@ -567,14 +569,48 @@ bool Responder::Forward(Response response, const std::vector<MessageId>& message
     if (!answer) return false;
     switch (answer->mode) {
         case MultipleForward::Mode::Separately:
-            return OpenEditors(messages, {.response = Response::ForwardAsText, .templateText = text},
-                               std::move(chosen));
+            return ForwardAsText(messages, text, std::move(chosen));
         case MultipleForward::Mode::AsAttachments:
             return ForwardAsAttachments(*account, messages, focused, text);
         case MultipleForward::Mode::Directly:
             return ForwardDirectly(messages, answer->address, answer->asDrafts, text, std::move(chosen));
     }
     return false;
+}
+
+bool Responder::ForwardAsText(const std::vector<MessageId>& messages, const TemplateText& text,
+                              ChosenAccounts chosen) {
+    Wish wish{.response = Response::ForwardAsText, .templateText = text};
+    std::map<Ref<FolderHandle>, std::vector<MessageNumber>> missing;
+    for (const MessageId message : messages)
+        if (const Ref<TMailMessage> entry = IndexEntryOf(lookup_.Locate(message));
+            entry && !entry->record.Complete())
+            missing[lookup_.Locate(message).folder].push_back(message.number);
+    if (missing.empty()) return OpenEditors(messages, wish, std::move(chosen));
+
+    // Without the files that are still on the server, what is written could not be saved.
+    wish.asked = std::chrono::steady_clock::now();
+    if (messages.size() == 1) wish.look = LookOf(messages.front());
+    TProgressForm* form =
+        CreateProgressForm(&services_.window.Widget(), {}, Lng(NamedText::EdFetchingOriginal), 0,
+                           TProgressForm::Cancel::Allowed);
+    form->ShowLater(std::chrono::seconds(1));
+    connect(form, &TProgressForm::Cancelled, form, &TProgressForm::Finish);
+    RunInBackground(
+        services_.executor,
+        [missing = std::move(missing)]() -> Status {
+            for (const auto& [folder, numbers] : missing)
+                if (!folder->FetchBodies(numbers))
+                    return Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotFetched));
+            return {};
+        },
+        [=, this, form = QPointer(form), chosen = std::move(chosen)](const Status& fetched) {
+            if (!form || form->IsCancelled()) return;
+            form->Finish();
+            if (!fetched) return ShowError(ActiveOwner(), fetched.error());
+            OpenEditors(messages, wish, chosen);
+        });
+    return true;
 }
 
 bool Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,

@@ -39,6 +39,8 @@ public:
         std::vector<std::string> furtherLinks = {}; // See Draft.
         // How the user saw the original. Its window may close before the editor opens.
         std::optional<MessageViewers::Look> look = {};
+        // When the user gave the command. Set only if the message had to be fetched since.
+        std::optional<std::chrono::steady_clock::time_point> asked = {};
     };
     using ChosenAccounts = OriginalLookup::ChosenAccounts;
     // Opens one editor for each message. Like Forward, returns false if the user cancels that.
@@ -75,6 +77,9 @@ private:
     TMsgEditor* OpenStored(TUser& account, const TMsgContent& content, std::string_view extra);
     void MarkAsBeingReplied(TMsgEditor& editor, MessageId message);
 
+    // First fetches what is still on a server, unless the user cancels that.
+    bool ForwardAsText(const std::vector<MessageId>& messages, const TemplateText& text,
+                       ChosenAccounts chosen);
     bool ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages, MessageId focused,
                               const TemplateText& text);
     // Sends each message on from its own account.
