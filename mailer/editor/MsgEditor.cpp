@@ -429,9 +429,6 @@ void TMsgEditor::SetOriginalText(const QString& text) {
 
         connect(original_, &TPlainEdW::SelectionChanged, this, &TMsgEditor::StateChanged);
         connect(original_, &TPlainEdW::CaretMoved, this, &TMsgEditor::StateChanged);
-        connect(original_, &TPlainEdW::TabPressed, this, [this] {
-            FocusNextPane(Pane::Original, QApplication::keyboardModifiers() & Qt::ShiftModifier);
-        });
         connect(original_, &TPlainEdW::BeforePopup, this, [this] {
             original_->SetPopupMenu(GetServices().controller.PopupMenu(this, "MEdit_TextPopup"_id));
         });
@@ -455,6 +452,14 @@ TMsgEditor::Pane TMsgEditor::FocusedPane() const {
     if (focused && header_->isAncestorOf(focused)) return Pane::Header;
     if (focused && original_ && original_->isAncestorOf(focused)) return Pane::Original;
     return focused && attachmentPane_->isAncestorOf(focused) ? Pane::Attachments : Pane::Body;
+}
+
+// Qt would follow the order in which the panes were made.
+bool TMsgEditor::focusNextPrevChild(bool next) {
+    const Pane pane = FocusedPane();
+    if (pane != Pane::Original && pane != Pane::Attachments) return QMainWindow::focusNextPrevChild(next);
+    FocusNextPane(pane, !next);
+    return true;
 }
 
 void TMsgEditor::Focus(const QString& field) {

@@ -2323,6 +2323,28 @@ TEST_F(MessageEditor, TabAndEnterGoFromTheSubjectToTheTextAndShiftTabToTheTags) 
     }
 }
 
+TEST_F(MessageEditor, TabGoesThroughThePanesAsTheyFollowEachOther) {
+    using enum TMsgEditor::Pane;
+    services->settings.Set<"Editor/Show original text">(true);
+    TMsgEditor& editor = Respond(Response::Reply, {Receive("From: bob@x.org\r\nSubject: s\r\n\r\ntext\r\n")});
+    editor.ChangeDraft(
+        [](Draft& draft) { draft.Attach({MakeRef<TAttach>(BodyOfBytes("a file"), Origin::ChosenFile)}); });
+    editor.findChild<QListWidget*>("fList")->setFocus();
+    std::vector<TMsgEditor::Pane> seen;
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(editor.focusWidget(), key, modifiers);
+        seen.push_back(editor.FocusedPane());
+    };
+    press(Qt::Key_Tab);
+    editor.Focus("Subject");
+    press(Qt::Key_Tab);
+    press(Qt::Key_Tab);
+    for (int i = 0; i < 2; ++i) press(Qt::Key_Backtab, Qt::ShiftModifier);
+    editor.findChild<QListWidget*>("fList")->setFocus();
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_THAT(seen, testing::ElementsAre(Header, Original, Body, Original, Header, Body));
+}
+
 TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     services->settings.Set<"AutoComplete Source">(4);
     services->store.History(*account)->AddEntry("TO History", "xa@x.org, xb@x.org");
