@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QLabel>
+#include <QMenuBar>
 #include <QSplitter>
 #include <QVBoxLayout>
 #include <QWindow>
@@ -182,8 +183,10 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     connect(header_, &TXTHeaderEditorItems::SelectionChanged, this, &TMsgEditor::StateChanged);
     connect(header_, &TXTHeaderEditorItems::FocusPassed, this,
             [this](bool forwards) { FocusNextPane(Pane::Header, !forwards); });
-    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-        if (now && now->window() == this) emit StateChanged();
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget* before, QWidget* now) {
+        if (!now || now->window() != this) return;
+        if (qobject_cast<QMenuBar*>(now)) focusedBeforeMenu_ = before;
+        emit StateChanged();
     });
     // With one account there is nothing to tell apart.
     connect(this, &TMsgEditor::DraftChanged, account_, [this] {
@@ -449,6 +452,8 @@ void TMsgEditor::ShowOriginalText(bool shown) {
 
 TMsgEditor::Pane TMsgEditor::FocusedPane() const {
     QWidget* focused = focusWidget();
+    // The commands of the menus are for the pane from which they were opened.
+    if (qobject_cast<QMenuBar*>(focused)) focused = focusedBeforeMenu_;
     if (focused && header_->isAncestorOf(focused)) return Pane::Header;
     if (focused && original_ && original_->isAncestorOf(focused)) return Pane::Original;
     return focused && attachmentPane_->isAncestorOf(focused) ? Pane::Attachments : Pane::Body;

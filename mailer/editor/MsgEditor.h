@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QMainWindow>
+#include <QPointer>
 #include <functional>
 #include <memory>
 
@@ -156,6 +157,7 @@ private:
     std::uint32_t profile_ = 0;
     QString quotePrefix_;
     bool isFinished_ = false;
+    QPointer<QWidget> focusedBeforeMenu_;
     EventWatcher settingsWatcher_, pathWatcher_;
 };
 

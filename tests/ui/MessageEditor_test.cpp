@@ -2345,6 +2345,18 @@ TEST_F(MessageEditor, TabGoesThroughThePanesAsTheyFollowEachOther) {
     EXPECT_THAT(seen, testing::ElementsAre(Header, Original, Body, Original, Header, Body));
 }
 
+TEST_F(MessageEditor, ACommandOfTheMenuIsForTheFieldFromWhichItWasOpened) {
+    TMsgEditor& editor = Compose({.fields = {{"Subject", "Plans"}}});
+    editor.Focus("Subject");
+    editor.Header().Editor()->selectAll();
+    QTest::keyClick(editor.windowHandle(), Qt::Key_E, Qt::AltModifier);
+    QWidget* menu = nullptr;
+    ASSERT_TRUE(Soon([&] { return (menu = QApplication::activePopupWidget()) != nullptr; }));
+    EXPECT_TRUE(editor.Commands().FindProperty("Copy"_id)->IsEnabled());
+    QTest::keyClick(menu, Qt::Key_Escape);
+    QTest::keyClick(editor.windowHandle(), Qt::Key_Escape);
+}
+
 TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     services->settings.Set<"AutoComplete Source">(4);
     services->store.History(*account)->AddEntry("TO History", "xa@x.org, xb@x.org");
