@@ -387,7 +387,7 @@ void TMsgEditor::SetEditControl(std::shared_ptr<TEditCtl> control) {
 void TMsgEditor::ChangeEditorType(EditorKind kind) {
     std::unique_ptr<TEditCtl> control = CreateEditControl(kind, *this);
     if (control->Kind() == body_->Kind()) return;
-    const bool wasUntouched = templates_->IsBodyUntouched();
+    const bool wasUntouched = templates_->IsBodyUntouched(), wasModified = storing_->IsModified();
     SetEditControl(std::move(control));
     emit BodyReplaced();
     if (wasUntouched) templates_->ApplyAgain();
@@ -397,6 +397,8 @@ void TMsgEditor::ChangeEditorType(EditorKind kind) {
                 draft.Attach(std::move(picture));
         });
     DetachInlinePictures();
+    // The format alone is nothing that the user has written. A stored copy gets it with the next save.
+    if (!wasModified && !storing_->Session().StoredCopy().folder) storing_->TakeSavedState();
     emit StateChanged();
     emit Edited();
 }

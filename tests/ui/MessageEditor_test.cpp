@@ -2357,6 +2357,16 @@ TEST_F(MessageEditor, ACommandOfTheMenuIsForTheFieldFromWhichItWasOpened) {
     QTest::keyClick(editor.windowHandle(), Qt::Key_Escape);
 }
 
+TEST_F(MessageEditor, AnotherFormatAloneIsNothingToSave) {
+    TMsgEditor& editor = Compose();
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    EXPECT_FALSE(editor.Storing().IsModified());
+    editor.Focus({});
+    Type(editor, "mine");
+    editor.ChangeEditorType(EditorKind::PlainText);
+    EXPECT_TRUE(editor.Storing().IsModified());
+}
+
 TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     services->settings.Set<"AutoComplete Source">(4);
     services->store.History(*account)->AddEntry("TO History", "xa@x.org, xb@x.org");
