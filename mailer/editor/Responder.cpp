@@ -412,6 +412,8 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         setup.quickReply = *wish.quickReply;
         setup.text = account.Get(wish.sends ? AccountProperty::QuickReplySendTemplate
                                             : AccountProperty::QuickReplyTemplate);
+        // What the user has typed would be lost.
+        if (Trim(*setup.text).empty()) setup.text = "%QBODY";
     }
 
     EditorFeature::OpenEditor& open =

@@ -3455,6 +3455,16 @@ TEST_F(MessageEditor, AQuickReplyIsLiteralAndIsKeptWhenItCannotBeSent) {
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("Yes %DATE"));
 }
 
+TEST_F(MessageEditor, AQuickReplyKeepsItsTextIfItsTemplatesAreEmpty) {
+    account->Set(AccountProperty::QuickReplySendTemplate, "");
+    account->Set(AccountProperty::QuickReplyTemplate, "");
+    for (const bool sends : {true, false}) {
+        services->interfaces.Find<QuickReplies>()->QuickReplyTo(Receive(kLetter), "Yes", {}, sends);
+        ASSERT_TRUE(Soon([&] { return Open().size() == (sends ? 1 : 2); }));
+        EXPECT_EQ(Open().back()->Body().GetText().trimmed(), "Yes") << sends;
+    }
+}
+
 // The question is asked by the next start, because the first run ends before the message has been read.
 TEST(ReadingConfirmations, AreMadeByTheNextStartIfTheExitCutThemOff) {
     const TestFolder home;
