@@ -162,9 +162,11 @@ std::string TUser::GetTemplate(const Property<std::string>& property) const {
 
 void TUser::ResetTemplates(bool all) {
     std::uint32_t number = kFirstTemplateText;
+    const TDataContainer settings = GetSettings();
     for (const auto& [old, present] : kTemplates) {
         const auto text = FindText(number++);
-        if (text && (all || Get(present).empty())) Set(present, *text);
+        // A template that the user has emptied stays so.
+        if (text && (all || !settings.HasProperty(present.number))) Set(present, *text);
     }
 }
 

@@ -75,7 +75,7 @@ public:
 
     // One of the five templates; "%BLANK" when it is empty.
     std::string GetTemplate(const Property<std::string>& property) const;
-    // Puts in the built-in texts: for all templates, or only for those that are empty.
+    // Puts in the built-in texts: for all templates, or only for those that are missing.
     void ResetTemplates(bool all);
     struct PostponedChoice {
         std::string caption, code; // "+15 min", "15m"

@@ -97,6 +97,23 @@ TEST(Accounts, SecretsAreSealedAndOldOnesBecomeSo) {
     EXPECT_EQ(converted->GetSettings().ToBytes().find("hush"), std::string::npos);
 }
 
+TEST(Accounts, OnlyMissingTemplatesAreFilledAtTheNextStart) {
+    TestContext test;
+    AccountList accounts(test.context);
+    const Ref<TUser> ann = *accounts.Add("Ann", MailProtocol::Pop3);
+    const std::string standard = ann->Get(ReplyTemplate);
+    ann->Set(NewMessageTemplate, "");
+    TDataContainer settings = ann->GetSettings();
+    settings.Remove(ReplyTemplate.number);
+    ann->SetSettings(settings);
+    ASSERT_TRUE(ann->SaveSettings());
+    const auto later = MakeRef<TUser>(test.context, TUser::Role::Account, ann->GetHomeDir());
+    later->LoadSettings();
+    EXPECT_EQ(later->Get(NewMessageTemplate), "");
+    EXPECT_EQ(later->Get(ReplyTemplate), standard);
+    EXPECT_NE(standard, "");
+}
+
 TEST(Accounts, SettingsOfOlderProgramsAreReadAsFarAsTheyGo) {
     const auto record = [](std::int32_t tag, const std::string& payload) {
         std::string bytes;
