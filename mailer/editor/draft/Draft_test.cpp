@@ -85,6 +85,21 @@ TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
     }
 }
 
+TEST_F(Assembly, AForwardAttachesNoPieceOfTheTextThatItQuotes) {
+    const Ref<TMsgContent> original =
+        TMsgContentLoader(ContentOptions())
+            .LoadFromMessage(
+                ParseRFCMessage("Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nabove\r\n"
+                                "--x\r\nContent-Type: image/jpeg; name=a.jpg\r\n\r\nphoto\r\n"
+                                "--x\r\nContent-Type: text/plain\r\n\r\nbelow\r\n"
+                                "--x\r\nContent-Type: text/plain; name=b.txt\r\n\r\na file\r\n--x--\r\n"));
+    Draft draft = PrepareMessage(*ann, nullptr);
+    PrepareForward(draft, *original);
+    std::vector<std::string> names;
+    for (const DraftAttachment& each : draft.attachments) names.push_back(each.part->fileName);
+    EXPECT_THAT(names, testing::ElementsAre("a.jpg", "b.txt"));
+}
+
 TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {
     using namespace RecipientSecurity;
     Protector mime, inlined;

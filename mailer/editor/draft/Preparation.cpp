@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
 #include "message/charsets/Charset.h"
+#include "message/content/TextPieces.h"
 #include "message/maker/MessageMaker.h"
 #include "message/rfc822/AddressList.h"
 #include "message/text/Url.h"
@@ -106,13 +107,18 @@ void AddressToAll(Draft& draft, const TMsgContent& original) {
 
 }
 
-std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original) {
+std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original, bool isTextQuoted) {
+    std::set<const TAttach*> quoted;
+    for (const bool prefersHtml : {false, true})
+        for (const TAttach* piece : FindLaterTexts(original, nullptr, prefersHtml))
+            if (isTextQuoted && piece->security == original.Parts().front()->security) quoted.insert(piece);
     std::vector<Ref<TAttach>> copies;
     int unnamed = 0;
     for (const Ref<TAttach>& part : original.Parts()) {
         // Beside the file that it is about. In place of a multipart, a notice is all that there is.
         const bool isNotice = part->origin == Origin::Template && !part->part.IsMultipart();
-        if (part->isBodyText || isNotice || IsInSignedFile(*part, original)) continue;
+        if (part->isBodyText || isNotice || quoted.contains(part.get()) || IsInSignedFile(*part, original))
+            continue;
         const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
         copy->isInline = copy->isAlternative = false;
         // Otherwise, each saving would fetch the file from the server again.
@@ -211,7 +217,7 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
 void PrepareForward(Draft& draft, const TMsgContent& original) {
     draft.Set("Subject", "Fwd: " + TakeSecrecy(draft, original));
     SetReferences(draft, original, false);
-    TakeOverAttachments(draft, original);
+    for (Ref<TAttach>& copy : CopyAttachments(original, true)) draft.Attach({std::move(copy)});
 }
 
 void PrepareCopy(Draft& draft, const TMsgContent& original) {

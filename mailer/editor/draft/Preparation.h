@@ -27,8 +27,9 @@ enum class ReplyTo { Usual, Sender, All };
 // With ReplyTo::Sender, "To" stays empty if a mailing list hides the author.
 void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom);
 void PrepareForward(Draft& draft, const TMsgContent& original);
-// Returns copies of the original's attachments, each with a file name.
-std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original);
+// Returns copies of the original's attachments, each with a file name. If its text is quoted, what the user
+// takes out of it must not go along as a file.
+std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original, bool isTextQuoted = false);
 // Makes a new message with the original's recipients, subject and attachments, and with its sender if the
 // user has written it.
 void PrepareCopy(Draft& draft, const TMsgContent& original);
