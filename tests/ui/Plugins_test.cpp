@@ -13,6 +13,7 @@
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
 #include "msglist/list/ListWindow.h"
+#include "msglist/selector/FolderView.h"
 #include "net/ui/MailService.h"
 #include "plugins/PluginList.h"
 #include "plugins/antivirus/AntiVirus.h"
@@ -313,6 +314,10 @@ TEST_F(PluginsInTheProgram, FoldersAreChecked) {
     Get().selection.SelectFolder(Folder(StandardFolder::Inbox));
     QString report;
     WhenOpen("TAVDoctorForm", [&](QWidget& dialog) {
+        Click(dialog, "bDeselectAll");
+        auto* tree = dialog.findChild<FolderView*>("xtFolders");
+        EXPECT_TRUE(tree->SelectFolder(Folder(StandardFolder::Inbox)->Tree().Root()));
+        QTest::keyClick(tree, Qt::Key_Space); // also checks the folders of the account
         Click(dialog, "bStart");
         auto* log = dialog.findChild<QPlainTextEdit*>("eLog");
         EXPECT_TRUE(Soon([&] { return log->isVisible(); }));

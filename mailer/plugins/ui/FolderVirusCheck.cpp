@@ -148,6 +148,7 @@ private:
         Columns().SetStretchedColumn(FolderColumn::Name);
         tree_->SetShowHeader(true);
         tree_->SetOption(xtoHeaderClickSort, true);
+        tree_->SetOption(xtoCheckChildren, true);
         Columns().onSortChanged = [this](const std::vector<int>&) {
             tree_->Nodes().SortChildren(
                 kNoNode, true, [this, key = Columns().PrimarySortKey()](NodeData a, NodeData b) {
