@@ -685,14 +685,17 @@ TEST_F(FolderTools, MaintenanceReportsWhatItDid) {
         EXPECT_FALSE(dialog.findChild<QPushButton*>("bStart")->isEnabled());
         for (const char* box : {"cbCheckIntegrity", "cbKillDupes", "cbCompress"})
             dialog.findChild<QCheckBox*>(box)->click();
-        WhenOpen([](QWidget& question) {
-            EXPECT_TRUE(question.findChild<QLabel*>("lDetails")->text().contains("Work: 1"));
-            WindowHand(question).Click("b1");
-        });
-        WindowHand(dialog).Click("bStart");
-        EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bClose")->isEnabled(); }));
-        EXPECT_EQ(dialog.findChild<QLabel*>("lDupes")->text(), "1");
-        EXPECT_EQ(dialog.findChild<QLabel*>("lDamaged")->text(), "0");
+        for (const char* answer : {"b2", "b1"}) { // Cancel, and then OK.
+            WhenOpen([=](QWidget& question) {
+                EXPECT_TRUE(question.findChild<QLabel*>("lDetails")->text().contains("Work: 1"));
+                WindowHand(question).Click(answer);
+            });
+            WindowHand(dialog).Click("bStart");
+            EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bClose")->isEnabled(); }));
+            EXPECT_EQ(dialog.findChild<QLabel*>("lDupes")->text(), "1") << answer;
+            EXPECT_EQ(dialog.findChild<QLabel*>("lDamaged")->text(), "0");
+            if (answer == std::string("b2")) WindowHand(dialog).Click("bStart"); // back to the choices
+        }
         WindowHand(dialog).Click("bClose");
     });
     RunMaintenanceCentre(*services, &program.Window());

@@ -391,8 +391,10 @@ private:
         if (step.onlyCounts && result.duplicates > 0)
             duplicates_[step.folder] = static_cast<std::int64_t>(result.duplicates);
         totals_.folders.insert(step.folder);
-        (step.job == FolderJob::kUndupe ? totals_.duplicates : totals_.purged) +=
-            static_cast<std::int64_t>(result.removed);
+        if (step.job != FolderJob::kUndupe)
+            totals_.purged += static_cast<std::int64_t>(result.removed);
+        else if (step.onlyCounts || mode_ != Mode::Manual) // A manual run has counted them before.
+            totals_.duplicates += static_cast<std::int64_t>(result.duplicates);
         totals_.bytes += result.bytesGained;
         totals_.damaged += step.job == FolderJob::kCheckIntegrity && result.problems > 0;
         totals_.recovered += static_cast<std::int64_t>(result.recovered);
