@@ -943,7 +943,9 @@ TEST_F(SchedulerTest, AnEventMayBeDeletedWhileItsWindowsHaveADialogOpen) {
     auto* reminder = new TEventReminder(Context(), {.event = stored, .occurrence = stored->GetStart()});
     window = reminder;
     reminder->Present();
-    reminder->findChild<QComboBox*>("cbTime")->setCurrentText("2 hours");
+    auto* delay = reminder->findChild<QComboBox*>("cbTime");
+    EXPECT_GE(delay->lineEdit()->width(), delay->fontMetrics().horizontalAdvance("14 Minutes"));
+    delay->setCurrentText("2 hours");
     WhenOpen(deleteEvent);
     reminder->findChild<QAbstractButton*>("bLater")->click();
     EXPECT_TRUE(Soon([&] { return !window; }));

@@ -54,6 +54,7 @@ TEventReminder::TEventReminder(OrganizerContext& context, DueReminder reminder)
     delay_->setObjectName("cbTime");
     delay_->setEditable(true);
     delay_->setInsertPolicy(QComboBox::NoInsert);
+    delay_->setMinimumContentsLength(10); // "14 Minutes"
     delay_->addItems(Lng(NamedText::SchDelays).split(u'|'));
     delay_->setAccessibleName(Lng(NamedText::SchRemindLater).remove(u'&'));
     delay_->installEventFilter(this);
