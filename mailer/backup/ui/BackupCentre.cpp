@@ -18,9 +18,11 @@
 #include "core/Unicode.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/ui/MailService.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
+#include "ui/pages/TextNames.h"
 #include "ui/shell/MainScreen.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
@@ -67,6 +69,9 @@ TBackupCentre::TBackupCentre(Services& services, Mode mode, QWidget* owner)
     auto* buttons = Add<QDialogButtonBox>(layout, "Buttons", QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     (ok_ = buttons->button(QDialogButtonBox::Ok))->setObjectName("bOK");
     (cancel_ = buttons->button(QDialogButtonBox::Cancel))->setObjectName("bCancel");
+    QPushButton* help = buttons->addButton(Lng(NamedText::PageHelp), QDialogButtonBox::HelpRole);
+    help->setObjectName("bHelp");
+    connect(help, &QPushButton::clicked, this, [this] { preferences::ShowHelp(services_); });
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     connect(&updateTimer_, &QTimer::timeout, this, [this] { progress_->Show(job_->GetProgress()); });
