@@ -718,6 +718,17 @@ TEST_F(BackupWindows, TheWizardImportsAProfileAndAsksForNewFolders) {
         const WindowHand hand(wizard);
         hand.Click("bNext");
         EXPECT_TRUE(Shows(wizard, "lBoxes"));
+        auto& boxes = *wizard.findChild<TXTreeView*>("lBoxes");
+        const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+            QTest::keyClick(&boxes, key, modifiers);
+            return std::pair(boxes.Nodes().RowCount(), boxes.Nodes().NodeToRow(boxes.GetFocused()));
+        };
+        EXPECT_EQ(press(Qt::Key_Home), std::pair(3, 0));
+        EXPECT_EQ(press(Qt::Key_Asterisk), std::pair(1, 0));
+        EXPECT_EQ(press(Qt::Key_Asterisk, Qt::ControlModifier), std::pair(3, 0));
+        EXPECT_EQ(press(Qt::Key_Asterisk, Qt::ControlModifier), std::pair(3, 0));
+        EXPECT_EQ(press(Qt::Key_Minus), std::pair(1, 0));
+        EXPECT_EQ(press(Qt::Key_Right), std::pair(3, 1));
         wizard.findChild<QCheckBox*>("cbPrompt")->click();
         WhenOpen("Folder_Query", [](QWidget& query) { WindowHand(query).Click("bOK"); });
         hand.Click("bNext");

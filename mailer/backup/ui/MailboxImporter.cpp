@@ -4,6 +4,7 @@
 #include <QCheckBox>
 #include <QDialog>
 #include <QDir>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QPointer>
@@ -50,6 +51,10 @@ public:
     ~TMailboxImporter() override { thread_ = {}; }
 
     void reject() override;
+
+protected:
+    // In the tree of mailboxes, "*" expands or collapses one row, and all rows only with Ctrl.
+    bool eventFilter(QObject*, QEvent* event) override;
 
 private:
     enum Page { kMailer, kSearch, kMailbox, kConfirm, kFinished };
@@ -128,6 +133,8 @@ TMailboxImporter::TMailboxImporter(Services& services, Ref<TUser> account, QWidg
     page = addPage("Mailbox", Lng(NamedText::ImporterSelectBoxes));
     boxes_ = Add<TMLVGrid>(page, "lBoxes");
     boxes_->setAccessibleName(Lng(NamedText::ImporterSelectBoxes));
+    boxes_->SetRightArrowMovesDown(true);
+    boxes_->installEventFilter(this);
     page->setStretchFactor(boxes_, 1);
     QHBoxLayout* row = AddRow(page);
     prompt_ = Add<QCheckBox>(row, "cbPrompt", Lng(NamedText::ImporterPrompt));
@@ -175,6 +182,18 @@ void TMailboxImporter::reject() {
     isCancelled_ = true;
     cancel_->setEnabled(false);
     thread_.RequestStop();
+}
+
+bool TMailboxImporter::eventFilter(QObject*, QEvent* event) {
+    const auto* key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+    if (!key || key->key() != Qt::Key_Asterisk) return false;
+    TXTVNodes& nodes = boxes_->Nodes();
+    const TreeNode focused = boxes_->GetFocused();
+    if (key->modifiers() & Qt::ControlModifier)
+        nodes.Expand(kNoNode);
+    else if (focused)
+        nodes.IsExpanded(focused) ? nodes.Collapse(focused) : nodes.Expand(focused);
+    return true;
 }
 
 void TMailboxImporter::Next() {
