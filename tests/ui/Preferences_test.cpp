@@ -291,6 +291,18 @@ TEST_F(PreferencesTest, AHeaderFieldNeedsAFreeAndValidName) {
     EXPECT_FALSE(GetServices().config.FindHeaderItem("X-Test"));
 }
 
+TEST_F(PreferencesTest, AHeaderFieldMovesOnlyAmongThoseThatScrollLikeIt) {
+    Edit(P::Headers, [](TGlobalPrefDlg& dialog) {
+        for (const char* name : {"X-One", "X-Two"}) {
+            InDialogOf(dialog, "bAddHeader", [&](QWidget& editor) {
+                for (const char* field : {"eName", "eHandle"}) WindowHand(editor).Type(field, name);
+            });
+            EXPECT_EQ(Find<QAbstractButton>(dialog, "bMoveHeaderUp").isEnabled(),
+                      name == std::string("X-Two"));
+        }
+    });
+}
+
 TEST_F(PreferencesTest, AColourGroupKeepsTheEditsOfEachState) {
     Edit(P::ColorGroups, [](TGlobalPrefDlg& dialog) {
         InDialogOf(dialog, "bNewCG", [](QWidget& editor) {

@@ -59,11 +59,17 @@ void ItemList::AddAction(Action action) {
 }
 
 void ItemList::AddMoveActions(const char* upName, TextId up, const char* downName, TextId down,
-                              const std::function<void(int, int)>& swap) {
-    AddAction({upName, up, Qt::CTRL | Qt::Key_Up, [swap](int row) { swap(row, row - 1); },
-               [](int row) { return row > 0; }});
-    AddAction({downName, down, Qt::CTRL | Qt::Key_Down, [swap](int row) { swap(row, row + 1); },
-               [this](int row) { return row + 1 < view_->topLevelItemCount(); }});
+                              const std::function<void(int, int)>& swap,
+                              const std::function<bool(int, int)>& maySwap) {
+    const auto add = [&](const char* name, TextId caption, Qt::Key key, int step) {
+        AddAction({name, caption, Qt::CTRL | key, [=](int row) { swap(row, row + step); },
+                   [=, this](int row) {
+                       const int to = row + step;
+                       return to >= 0 && to < view_->topLevelItemCount() && (!maySwap || maySwap(row, to));
+                   }});
+    };
+    add(upName, up, Qt::Key_Up, -1);
+    add(downName, down, Qt::Key_Down, 1);
 }
 
 void ItemList::SetRows(const std::vector<QStringList>& rows, int selected) {

@@ -35,9 +35,11 @@ public:
     ItemList(const char* name, std::initializer_list<TextId> columns);
 
     void AddAction(Action action);
-    // Adds "move up" and "move down". `swap` exchanges the items of two rows and shows the second row.
+    // Adds "move up" and "move down". `swap` exchanges the items of two rows and shows the second row. It is
+    // offered for all neighbours, or for those for which `maySwap` returns true.
     void AddMoveActions(const char* upName, TextId up, const char* downName, TextId down,
-                        const std::function<void(int from, int to)>& swap);
+                        const std::function<void(int from, int to)>& swap,
+                        const std::function<bool(int from, int to)>& maySwap = {});
 
     // Replaces all rows and selects the one nearest to `selected`. Texts are shown literally.
     void SetRows(const std::vector<QStringList>& rows, int selected);

@@ -177,11 +177,16 @@ public:
                               Show(row);
                           },
                           [this](int row) { return fields_.items[row].Get(HeaderOption::UserDefined); }});
-        list_->AddMoveActions("bMoveHeaderUp", NamedText::PgMoveUp, "bMoveHeaderDown", NamedText::PgMoveDown,
-                              [this](int from, int to) {
-                                  std::swap(fields_.items[from], fields_.items[to]);
-                                  Show(to);
-                              });
+        list_->AddMoveActions(
+            "bMoveHeaderUp", NamedText::PgMoveUp, "bMoveHeaderDown", NamedText::PgMoveDown,
+            [this](int from, int to) {
+                std::swap(fields_.items[from], fields_.items[to]);
+                Show(to);
+            },
+            [this](int from, int to) {
+                return fields_.items[from].Get(TRFCHeader::kScroll) ==
+                       fields_.items[to].Get(TRFCHeader::kScroll);
+            });
         Show(0);
     }
 
