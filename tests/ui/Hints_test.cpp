@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <QComboBox>
 #include <QHoverEvent>
+#include <QPushButton>
 #include <QTreeWidget>
 #include <QWindow>
 
@@ -10,6 +12,7 @@
 #include "msglist/ticker/MessageTicker.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
+#include "ui/shell/Preferences.h"
 #include "ui/tree/XTreeView.h"
 #include "viewer/remote/ManagerDialog.h"
 
@@ -199,6 +202,21 @@ TEST_F(Ticker, RestsOnOldMailUntilThePointerEnters) {
     QEnterEvent enter({5, 5}, {5, 5}, {5, 5});
     QCoreApplication::sendEvent(ticker, &enter);
     EXPECT_TRUE(ticker->IsScrolling());
+}
+
+TEST_F(Ticker, IsShownFromApplyUntilThePreferencesAreClosed) {
+    const auto isShown = [] { return FindWindow("MessageTicker") != nullptr; };
+    WhenOpen([&](QWidget& dialog) {
+        QCoreApplication::processEvents();
+        for (const int mode : {0, 2, 0}) { // automatically, hidden, automatically
+            dialog.findChild<QComboBox*>("cbFlowtape")->setCurrentIndex(mode);
+            dialog.findChild<QPushButton*>("bMTApply")->click();
+            EXPECT_EQ(isShown(), mode == 0);
+        }
+        dialog.close();
+    });
+    services_->interfaces.Find<Preferences>()->ExecuteGlobalPrefs(PreferencePage::Ticker, nullptr);
+    EXPECT_FALSE(isShown());
 }
 
 TEST_F(Ticker, ShowsAndScrollsOnlyWhileMessagesPassItsFilter) {

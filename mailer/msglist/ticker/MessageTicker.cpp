@@ -139,6 +139,12 @@ void TMessageTicker::ListReloaded(TMsgListHolder& holder) {
     MessagesChanged(holder, {});
 }
 
+void TMessageTicker::SetPreview(bool on) {
+    if (std::exchange(isPreview_, on) == on) return;
+    if (placement_) placement_->SetPreview(on);
+    Refilter();
+}
+
 void TMessageTicker::Refilter() {
     const TickerFilter::Time now = services_.clock.NowSeconds();
     std::optional<TickerFilter::Time> nextChange;
@@ -158,7 +164,8 @@ void TMessageTicker::Refilter() {
     setAccessibleDescription(shown_.size() == 1 ? Lng(NamedText::TickerOneMessage)
                                                 : Lng(Text::NewMessages, CountText(std::ssize(shown_))));
     (strip_ ? *strip_ : static_cast<QWidget&>(*this))
-        .setVisible(mode_ == TickerMode::Always || !shown_.empty());
+        .setVisible(mode_ == TickerMode::Always || !shown_.empty() ||
+                    (isPreview_ && mode_ != TickerMode::Never));
     const bool hasNew = std::ranges::any_of(std::exchange(arrived_, {}), [this](MessageKey key) {
         return std::ranges::binary_search(shown_, key);
     });

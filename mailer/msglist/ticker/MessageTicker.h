@@ -32,6 +32,8 @@ public:
 
     std::size_t ShownCount() const { return shown_.size(); }
     bool IsScrolling() const { return scrollTimer_.isActive(); }
+    // While this is on, the ticker is shown without messages, too, unless it is switched off.
+    void SetPreview(bool on);
     // Opens the message at that x, or else the next one.
     void ActivateAt(int x);
 
@@ -68,6 +70,7 @@ private:
     std::unique_ptr<TickerPlacement> placement_; // null in the strip
     QPointer<QDockWidget> strip_;
     TickerMode mode_ = TickerMode::Never;
+    bool isPreview_ = false;
     TickerFilter filter_;
     TickerLook look_;
     QSize boxSize_;

@@ -1,6 +1,7 @@
 #include "msglist/ticker/TickerDialogs.h"
 
 #include <QPushButton>
+#include <QTimer>
 #include <algorithm>
 
 #include "msglist/selector/FolderSelector.h"
@@ -53,7 +54,9 @@ std::vector<TMailFolder*> AccessibleFolders(const MailStore& store) {
 
 class TickerSection final : public PreferenceSection {
 public:
-    explicit TickerSection(Services& services) : services_(services) {}
+    TickerSection(Services& services, std::function<void(bool)> preview)
+        : services_(services), preview_(std::move(preview)) {}
+    ~TickerSection() override { preview_(false); }
 
     QWidget* Widget() override {
         auto* page = new SettingsPage("TickerMessages", kButtonRows, services_.secrets);
@@ -61,12 +64,18 @@ public:
              {std::pair("bMTFolders", &ChooseTickerFolders), {"bMTMsgAge", &EditTickerAgeLimits}})
             QObject::connect(&page->Get<QPushButton>(name), &QPushButton::clicked, page,
                              [&services = services_, page, run = run] { run(services, page); });
+        // The button belongs to the section above, and this one is not yet in the dialog.
+        QTimer::singleShot(0, page, [page, preview = preview_] {
+            if (auto* apply = page->window()->findChild<QPushButton*>("bMTApply"))
+                QObject::connect(apply, &QPushButton::clicked, page, [preview] { preview(true); });
+        });
         return page;
     }
     Status Commit(TDataContainer&) override { return {}; }
 
 private:
     Services& services_;
+    const std::function<void(bool)> preview_;
 };
 
 }
@@ -103,8 +112,8 @@ void EditTickerAgeLimits(Services& services, QWidget* owner) {
     services.settings.Apply(edited);
 }
 
-std::unique_ptr<PreferenceSection> MakeTickerSection(Services& services) {
-    return std::make_unique<TickerSection>(services);
+std::unique_ptr<PreferenceSection> MakeTickerSection(Services& services, std::function<void(bool)> preview) {
+    return std::make_unique<TickerSection>(services, std::move(preview));
 }
 
 }

@@ -12,8 +12,11 @@ namespace mailer::msglist {
 TickerFeature::TickerFeature(Services& services)
     : services_(services), runner_(*this, services.window.Commands(), kCommands) {
     if (auto* preferences = services.interfaces.Find<Preferences>())
-        section_ = preferences->AddSection(PreferencePage::Ticker,
-                                           [&services] { return MakeTickerSection(services); });
+        section_ = preferences->AddSection(PreferencePage::Ticker, [this] {
+            return MakeTickerSection(services_, [this](bool on) {
+                if (ticker_) ticker_->SetPreview(on);
+            });
+        });
 }
 
 TickerFeature::~TickerFeature() {

@@ -40,11 +40,19 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& m
     connect(qApp, &QGuiApplication::focusWindowChanged, this, &TickerPlacement::MakeWay);
 }
 
+void TickerPlacement::SetPreview(bool on) {
+    isPreview_ = on;
+    hasAppeared_ |= on;
+    if (on) window_.raise();
+    MakeWay(QGuiApplication::focusWindow());
+}
+
 // The ticker must not cover the buttons of the program's own dialogs and editors.
 void TickerPlacement::MakeWay(const QWindow* active) {
     QWindow* own = window_.windowHandle();
     if (!own || (active && active->type() == Qt::Popup)) return;
-    const bool isInWay = active && active != own && active != mainWindow_.windowHandle();
+    const bool isInWay = active && active != own && active != mainWindow_.windowHandle() &&
+                         (!isPreview_ || own->frameGeometry().intersects(active->frameGeometry()));
     // Even a window that does not stay on top appears above the others.
     const bool coversIt = std::exchange(hasAppeared_, false) && isInWay;
     if (!(settings_.Get<"Ticker/TickerOptions">() & TickerOption::OnTop)) {

@@ -23,6 +23,8 @@ public:
 
     // Gives the window the height of a box. The first call also restores its place.
     void SetBoxSize(QSize box);
+    // While this is on, the ticker gives way only to a window that it would cover.
+    void SetPreview(bool on);
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -41,6 +43,7 @@ private:
     Settings& settings_;
     QWidget& mainWindow_;
     bool isPlaced_ = false, isOnFirstPlace_ = false;
+    bool isPreview_ = false;
     bool hasAppeared_ = false; // and has not made way since
     bool isLowered_ = false;   // although it never stays on top
     QRect firstPlace_;         // in the corner of the screen
