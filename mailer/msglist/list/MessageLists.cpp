@@ -289,7 +289,7 @@ void MessageLists::GoToUnreadFolder(Move move) {
     question.icon = PromptIcon::Question;
     if (mode == UnreadMove::Confirm && ShowConfirmation(main_, question) != Answer::Ok) return;
     if (TMailFolder* folder = services_.store.FindFolderByNumber(number)) {
-        folder->Set(FolderProperty::KeptUnread, 0); // The message has not just come back with its folder.
+        folder->Set(FolderProperty::ReadNumber, 0); // The message has not just come back with its folder.
         services_.selection.SelectFolder(folder);
         main_->Model().GoTo(backwards ? Move::LastUnread : Move::FirstUnread, true);
         main_->TakeKeysFromFolders();

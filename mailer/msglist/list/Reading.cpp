@@ -32,7 +32,7 @@ Reading::Reading(TMessageListFrame& frame) : frame_(frame) {
         // The viewer may be hidden, or may not get so far as to show this message.
         if (TMailFolder* keeper = focused ? KeeperOf(focused) : nullptr;
             keeper && keeper->Get(FolderProperty::FocusedNumber) != focused.number + 1)
-            keeper->Set(FolderProperty::KeptUnread, 0);
+            keeper->Set(FolderProperty::ReadNumber, 0);
         isProvisional_ = false;
         readTimer_.stop();
         // A confirmation may ask a question, which must not interrupt a change of the list.
@@ -71,7 +71,7 @@ TMailFolder* Reading::KeeperOf(MessageId message) const {
 }
 
 void Reading::RememberAsRead(MessageId message) const {
-    if (TMailFolder* keeper = KeeperOf(message)) keeper->Set(FolderProperty::KeptUnread, message.number + 1);
+    if (TMailFolder* keeper = KeeperOf(message)) keeper->Set(FolderProperty::ReadNumber, message.number + 1);
 }
 
 void Reading::MessageShown(MessageId id) {
@@ -84,12 +84,12 @@ void Reading::MessageShown(MessageId id) {
     if (TMailFolder* keeper = KeeperOf(id)) {
         const std::string messageId(message->Get(MessageField::MessageId));
         // Messages of a virtual folder may have the same number.
-        const bool wasRead = keeper->Get(FolderProperty::KeptUnread) == id.number + 1 &&
+        const bool wasRead = keeper->Get(FolderProperty::ReadNumber) == id.number + 1 &&
                              keeper->Get(FolderProperty::FocusedMessageId) == messageId;
         isKeptUnread = isUnread && wasRead && !isWanted;
         keeper->Set(FolderProperty::FocusedNumber, id.number + 1);
         keeper->Set(FolderProperty::FocusedMessageId, messageId);
-        keeper->Set(FolderProperty::KeptUnread, wasRead || !isUnread ? id.number + 1 : 0);
+        keeper->Set(FolderProperty::ReadNumber, wasRead || !isUnread ? id.number + 1 : 0);
     }
 
     readTimer_.stop();

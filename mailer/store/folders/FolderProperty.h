@@ -86,8 +86,8 @@ inline constexpr Property<bool> OwnPrintSettings{237, "OwnPrintSettings"};
 // The message that had the focus last: its number plus one and its Message-ID.
 inline constexpr Property<std::int32_t> FocusedNumber{274, "FocusedNumber"};
 inline constexpr Property<std::string> FocusedMessageId{278, "FocusedMessageId"};
-// The same number if the user has marked it as unread since.
-inline constexpr Property<std::int32_t> KeptUnread{363, "KeptUnread"};
+// The same number, once that message has been read or the user has marked it as unread.
+inline constexpr Property<std::int32_t> ReadNumber{363, "ReadNumber"};
 // Where the user stopped reading that message, as the viewer counts; -1 without a viewer.
 inline constexpr Property<std::int32_t> ReadingPosition{325, "ReadingPosition", -1};
 
