@@ -102,6 +102,16 @@ TEST(PartViewerTable, TheFirstTabShowsTheWholeText) {
     }
 }
 
+TEST(PartViewerTable, ADocumentBelowANoticeKeepsTheStyleOfItsBody) {
+    const std::string text =
+        ShownFirst(
+            "--b\r\n\r\nnotice\r\n--b\r\nContent-Type: text/html\r\n\r\n"
+            "<style>body{color:red}</style><body bgcolor=navy style='color:white'>two\r\n",
+            {})
+            .text;
+    EXPECT_THAT(text, HasSubstr("}</style><style>body{color:white}</style><body bgcolor=navy data-style="));
+}
+
 TEST(PartViewerTable, AnInvitationBeginsWithItsTimeAndPlace) {
     const std::string calendar =
         "--b\r\nContent-Type: text/calendar\r\n\r\nBEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSUMMARY:Chess\r\n"

@@ -139,7 +139,7 @@ TEST(Cascade, ComputesTextStyles) {
 
     const Page page(
         "<p style='font:normal normal 700 12px/1.5 \"No Such\", serif;background:blue;white-space:pre-wrap'>"
-        "1<b style='background-color:red'><span>x</span></b><span>2</span>");
+        "1<b style='background-color:red;font:revert-layer'><span>x</span></b><span>2</span>");
     const TTextStyleInfo& style = *page.Around().textStyle;
     EXPECT_EQ(SplitFontFamilies(style.fontFamily), (std::vector<std::string>{"No Such", "serif"}));
     EXPECT_EQ(style.fontSize, 12);

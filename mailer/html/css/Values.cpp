@@ -388,7 +388,8 @@ bool IsValidValue(std::string_view value, Property property) {
         case ValueKind::FontWeight:
             return ParseFontWeight(value).has_value();
         case ValueKind::FontFamily:
-            return !Unquote(value).empty() && !EqualNoCase(value, "inherit");
+            return !Unquote(value).empty() && !EqualNoCase(value, "inherit") &&
+                   !EqualNoCase(value, "revert-layer");
         case ValueKind::BorderStyle:
             return ParseBorderStyle(value).has_value();
         case ValueKind::FourSided:

@@ -6,6 +6,8 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "html/parser/Entities.h"
+#include "html/parser/Markup.h"
 #include "html/text/HtmlFragments.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/CalendarText.h"
@@ -166,26 +168,53 @@ void AddToBody(std::string& page, std::string_view block, bool atEnd) {
     page.insert(body.data() - page.data() + (atEnd ? body.size() : 0), block);
 }
 
+// Makes the STYLE of BODY a rule, because the notice above the document needs a BODY with a style of its own.
+std::string WithBodyRule(std::string_view document) {
+    std::string page(document);
+    html::MarkupReader reader(document);
+    std::string_view text;
+    for (html::Markup tag; reader.Next(text, tag);) {
+        if (tag.kind != html::Markup::Kind::StartTag || !EqualNoCase(tag.name, "body")) continue;
+        const std::size_t start = document.size() - reader.Rest().size() - tag.length;
+        while (const auto attribute = html::TakeAttribute(tag.attributes)) {
+            if (!EqualNoCase(attribute->name, "style")) continue;
+            page.insert(attribute->name.data() - document.data(), "data-");
+            page.insert(start, "<style>body{" + html::DecodeAttributeValue(attribute->value) + "}</style>");
+            break;
+        }
+        return page;
+    }
+    return page;
+}
+
 // Returns the document with a notice above it. No style of the document can move the notice out of sight, or
 // anything over it.
 std::string PutAbove(std::string_view notice, std::string_view document) {
+    // The document cannot end an element whose name it does not know.
+    const std::string element = "x-" + std::to_string(std::random_device()());
+    // Only these properties of the document's BODY have an effect.
     constexpr char kPage[] =
-        "<html style=\"all:initial!important; display:block!important\"><body "
-        "style=\"display:block!important; "
-        "position:static!important; float:none!important; width:auto!important; height:auto!important; "
-        "margin:0!important; padding:8px!important; overflow:visible!important; opacity:1!important; "
-        "transform:none!important; filter:none!important; clip-path:none!important; mask:none!important\">";
+        "<html style=\"all:initial!important; display:block!important\">"
+        "<body style=\"all:initial!important; display:block!important; float:none!important; "
+        "width:auto!important; height:auto!important; margin:0!important; padding:8px!important; "
+        "background:revert-layer!important; color:revert-layer!important; font:revert-layer!important; "
+        "text-align:revert-layer!important; overflow-wrap:revert-layer!important\">";
+    // STYLE cannot protect pseudo-elements, but the important rules of the first layer win over all others.
+    const std::string outside = ":not(" + element + "," + element + " *)::";
+    const std::string rules = "<style>@layer notice{" + outside + "before," + outside +
+                              "after{all:initial!important}" + outside + "first-line," + outside +
+                              "first-letter{all:inherit!important}}</style>";
+
     const std::size_t start = std::min(document.find_first_not_of(" \r\n\t"), document.size());
     const bool hasDoctype = StartsWithNoCase(document.substr(start), "<!doctype");
     const std::size_t doctype = hasDoctype ? std::min(document.find('>', start), document.size() - 1) + 1 : 0;
-    // The document cannot end an element whose name it does not know.
-    const std::string element = "<x-" + std::to_string(std::random_device()());
     return std::string(document.substr(0, doctype))
         .append(kPage)
+        .append(rules)
         .append(notice)
-        .append(element +
+        .append("<" + element +
                 " style=\"display:block!important; position:relative!important; z-index:0!important\">")
-        .append(document.substr(doctype));
+        .append(WithBodyRule(document.substr(doctype)));
 }
 
 bool PrefersHtml(BodyView view) { return view == BodyView::Html || view == BodyView::HtmlAndText; }
