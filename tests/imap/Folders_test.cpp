@@ -638,6 +638,7 @@ TEST_P(Imap, ANewServerGetsSentAndDeletedMailWhereItKeepsThem) {
     const TMailFolder& sent = Mailbox("Sent");
     ASSERT_EQ(&sent, engine->Tree().Sent());
     file(StandardFolder::Sent, "old");
+    EXPECT_EQ(Synced(sent), "old:");
     Account().Set(AccountProperty::ImapServerTrash, true);
     Account().Set(AccountProperty::ImapTrashPath, "Bin"); // The user has chosen this one.
 
@@ -654,6 +655,9 @@ TEST_P(Imap, ANewServerGetsSentAndDeletedMailWhereItKeepsThem) {
     EXPECT_EQ(OnServer("Bin"), "b:");
     EXPECT_EQ(OnServer("Sent"), "(no such mailbox)");
     EXPECT_EQ(Synced(*engine->Tree().Sent()), "a:");
+    const TMailFolder* kept = engine->Tree().FindByPath("Sent.1");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "old:") << "it may be only here";
 
     // The same server under another name.
     moveTo("127.0.0.1", "create('Sent')");

@@ -4,6 +4,10 @@
 
 namespace mailer::imap {
 
+// A setting of the account: when it got its present server, the user had the old one's mail copied. So
+// nothing of that mail is kept again.
+inline constexpr Property<bool> kHasOldMailCopies{1462, "HasOldMailCopies"};
+
 // Creates the mailbox of a folder again if the server has lost it. What the folder holds may be only on this
 // computer then, so it moves to a local folder first. Returns whether the mailbox was created; if not, the
 // folder is unchanged. Not for the main thread.

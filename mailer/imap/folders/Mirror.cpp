@@ -368,9 +368,11 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
     const SpecialUse use = GetSettings().use;
     const bool isMissing =
         IsMissing() && use != SpecialUse::Trash && use != SpecialUse::Flagged && use != SpecialUse::Important;
-    // When the account gets another server, the user decides what happens to the old mail.
-    const bool keepsMail = (folder_->IsOutbox() || isMissing) && !hasCopies &&
-                           (!HasOtherServer() || HasOnlyGotDomain(folder_->Account(), GetState().server));
+    // When the account gets another server, the user decides what happens to the old mail. Nevertheless, sent
+    // mail stays if that server has no such folder, or calls it otherwise.
+    const bool isDecided = HasOtherServer() && !HasOnlyGotDomain(folder_->Account(), GetState().server) &&
+                           use != SpecialUse::Sent;
+    const bool keepsMail = (folder_->IsOutbox() || isMissing) && !hasCopies && !isDecided;
     std::uint32_t newest = 0;
     std::size_t queued = 0;
     Status done =

@@ -156,8 +156,8 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
     if (!entries) return entries.error();
     if (entries->empty()) return {};
     // What it lacks has been moved or deleted meanwhile.
-    if (uidValidity == missing.UidValidity() && HasOwnValidity(account.Mirrors(), missing) &&
-        connection.UidNext() >= missing.GetState().uidNext)
+    if (!missing.HasOtherServer() && uidValidity == missing.UidValidity() &&
+        HasOwnValidity(account.Mirrors(), missing) && connection.UidNext() >= missing.GetState().uidNext)
         return {};
     const auto isBack = uidValidity == missing.UidValidity() ? HasSameMessages(connection, missing) : false;
     if (!isBack) return isBack.error();

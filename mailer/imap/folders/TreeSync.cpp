@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "imap/folders/ImapFolder.h"
+#include "imap/folders/LostMail.h"
 #include "imap/folders/SpecialFolders.h"
 #include "imap/folders/TextNames.h"
 #include "message/charsets/ImapNames.h"
@@ -255,6 +256,8 @@ Status FollowServer(FolderTree& tree, const FolderListing& listing) {
     const std::string server = GetServerAndUserKey(account), listed = account.Get(kListedServer);
     if (server == listed) return {};
     account.Set(kListedServer, server);
+    const bool hasCopies = account.Get(kHasOldMailCopies);
+    if (hasCopies) account.Set(kHasOldMailCopies, false);
     bool isChanged = false;
     for (const ServerRole& role : kServerRoles) {
         TMailFolder* present = account.Get(role.isUsed) ? tree.Standard(role.kind) : nullptr;
@@ -268,13 +271,19 @@ Status FollowServer(FolderTree& tree, const FolderListing& listing) {
         });
         const bool isThere = same != listing.folders.end();
         if (!found || (isThere && (same->use == role.use || found->use != role.use))) continue;
-        // Rules, and messages that are being filed, refer to the present folder.
-        if (!isThere && !FindImapFolder(tree, found->rawName))
+        // Rules, and messages that are being filed, refer to the present folder. What was sent may be only
+        // here, so it counts as missing until it has been compared with the new server's.
+        if (!isThere && !FindImapFolder(tree, found->rawName)) {
             present->Set(FolderProperty::ImapName, found->rawName);
+            if (role.use == SpecialUse::Sent && !hasCopies) SetPresence(*present, Presence::Missing);
+        }
         account.Set(role.path, found->rawName);
         isChanged = true;
     }
-    return isChanged ? RebuildImapStandardFolders(tree) : Status();
+    if (!isChanged) return {};
+    // If the program is killed, the settings must not name the former folders beside the new tree.
+    if (const Status saved = account.SaveSettings(); !saved) LogError("IMAP", saved.error().text);
+    return RebuildImapStandardFolders(tree);
 }
 
 // Returns whether a mailbox that may be new is below a Trash.

@@ -17,6 +17,7 @@
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
 
+#include "imap/folders/LostMail.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/ui/MailService.h"
 #include "settings/account/OldMailCopies.h"
@@ -402,6 +403,7 @@ void TUserDialog::accept() {
     if (target && !copies && CopyFilesTo(*target)) return;
     if (target && !EndJobs(environment_.connections, *draft_.account, this)) return;
     const bool needsRestart = draft_.NeedsRestart(), changesServer = draft_.ChangesServer();
+    if (changesServer) draft_.account->Set(imap::kHasOldMailCopies, oldMailCopies_ != nullptr);
     QApplication::setOverrideCursor(Qt::WaitCursor);
     const Status applied = draft_.Apply();
     QApplication::restoreOverrideCursor();
