@@ -82,6 +82,28 @@ TEST_F(AddressWindows, ANewAddressBecomesTheLatestRecipientInPlaceOfTheOldOne) {
     WindowHand(editor).Type("eMail", "bob@new.test");
     Press(editor, "bOK");
     EXPECT_EQ(history->GetHistory("TO History").front(), "Bob Cox <bob@new.test>");
+
+    // The same holds in the list.
+    TAddrWindow window(context_);
+    auto& grid = static_cast<TAddressBookGrid&>(*window.findChild<TXTreeView*>("Grid"));
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    ASSERT_TRUE(grid.SelectEntry(book_, bob->id));
+    grid.setFocus();
+    for (const Qt::Key key : {Qt::Key_F2, Qt::Key_Tab}) QTest::keyClick(window.windowHandle(), key);
+    auto& cell = *grid.findChild<QLineEdit*>("cellEditor");
+    ASSERT_EQ(cell.text(), "bob@new.test");
+    cell.setText("bob@newest.test");
+    QTest::keyClick(window.windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(history->GetHistory("TO History").front(), "Bob Cox <bob@newest.test>");
+
+    // An address that the contact keeps stays first if it was used last.
+    history->AddEntry("TO History", "eve@home.test");
+    history->AddEntry("TO History", "eve@work.test");
+    TAddressItem before("Eve", "eve@home.test"), after("Eve", "eve@new.test");
+    for (TAddressItem* eve : {&before, &after}) eve->AddAddress("eve@work.test");
+    context_.RenewRecentRecipients(before, after);
+    EXPECT_EQ(history->GetHistory("TO History").front(), "eve@work.test");
 }
 
 TEST_F(AddressWindows, AnEditedCellStepsThroughTheAddressesOfTheContact) {

@@ -108,6 +108,7 @@ TAddrWindow::TAddrWindow(BookContext& context)
         across_->setSizes({stored.Read("Books", 230), stored.Read("Contacts", 770)});
         down_->setSizes({stored.Read("Grid", 350), stored.Read("Page", 220)});
     });
+    grid_->onEdited = std::bind_front(&BookContext::RenewRecentRecipients, &context);
     watcher_ = context.changed.Watch([this] { RefreshView(); });
     RefreshView();
     grid_->setFocus();

@@ -331,7 +331,9 @@ bool TAddressBookGrid::StoreCellText(const Contact& contact, int code, const QSt
         edited.SetField(code, typed);
         if (code == Field::DisplayName) edited.SetField(Field::DisplayStyle, "0");
     }
-    return Succeeded(this, StatusOf(contact.book->Update(*contact.item, edited)));
+    if (!Succeeded(this, StatusOf(contact.book->Update(*contact.item, edited)))) return false;
+    if (onEdited) onEdited(*contact.item, edited);
+    return true;
 }
 
 void TAddressBookGrid::ToggleFavourite(NodeData data) {

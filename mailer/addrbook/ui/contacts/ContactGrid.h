@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 #include <unordered_map>
 #include <vector>
 
@@ -38,6 +39,8 @@ public:
     void LoadLayout(FormIntegers& stored);
     void SaveLayout(FormIntegers& stored) const;
 
+    // Called after the user has changed a contact in its row.
+    std::function<void(const TAddressItem& before, const TAddressItem& after)> onEdited;
     // The text of a grid without entries. Takes effect with the next entries.
     TextId emptyText = NamedText::AbNoContacts;
 

@@ -19,14 +19,11 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "core/Ascii.h"
 #include "core/Log.h"
-#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
 #include "settings/preferences/PageSection.h"
-#include "store/config/InputHistory.h"
 #include "store/config/Settings.h"
-#include "store/folders/MailStore.h"
 #include "ui/base/OutsideText.h"
 #include "ui/base/TextMemo.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -523,27 +520,6 @@ bool TAddressEditor::Save() {
     return !original || context_.Discard(this, {original});
 }
 
-// The message editor proposes recent recipients first, and would go on with an address that is gone.
-void TAddressEditor::RenewRecentRecipients(const TAddressItem& edited) const {
-    constexpr char kRecent[] = "TO History";
-    const auto has = [](const TAddressItem& contact, const std::string& recipient) {
-        return std::ranges::any_of(contact.Addresses(), [&](const std::string& each) {
-            return IsSameAddress(each, ExtractAddress(recipient));
-        });
-    };
-    const auto isOutdated = [&](const std::string& entry) {
-        return std::ranges::any_of(SplitAddressList(entry), [&](const std::string& recipient) {
-            return has(contact_, recipient) && !has(edited, recipient);
-        });
-    };
-    if (edited.Addresses().empty()) return;
-    MailStore& store = context_.services.store;
-    for (const Ref<TUser>& account : store.Accounts().All())
-        if (const auto history = store.History(*account);
-            std::ranges::any_of(history->GetHistory(kRecent), isOutdated))
-            history->AddEntry(kRecent, edited.GetQuotedNameAndAddress());
-}
-
 Result<EntryId> TAddressEditor::SaveInto(TAddressBook& target, TAddressItem edited, const std::string& groups,
                                          bool& hasConflicts) {
     EntryId id = contact_.id;
@@ -566,7 +542,7 @@ Result<EntryId> TAddressEditor::SaveInto(TAddressBook& target, TAddressItem edit
         return StatusOf(added);
     });
     if (!done) return done.error();
-    if (Stored()) RenewRecentRecipients(edited);
+    if (Stored()) context_.RenewRecentRecipients(contact_, edited);
     return id;
 }
 

@@ -76,7 +76,6 @@ private:
     std::vector<std::string> Snapshot() const;
     bool CheckForm(const TAddressBook& target);
     bool Save();
-    void RenewRecentRecipients(const TAddressItem& edited) const;
     // `hasConflicts` is set if another program has changed the same fields.
     Result<EntryId> SaveInto(TAddressBook& target, TAddressItem edited, const std::string& groups,
                              bool& hasConflicts);

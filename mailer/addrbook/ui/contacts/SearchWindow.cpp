@@ -111,6 +111,7 @@ TABSearchWindow::TABSearchWindow(BookContext& context, QWidget* owner, const Boo
         SaveFormSizes(*this, kSection, [this](FormIntegers& stored) { grid_->SaveLayout(stored); });
     });
     grid_->emptyText = AbSearchHint;
+    grid_->onEdited = std::bind_front(&BookContext::RenewRecentRecipients, &context);
     ShowHits();
     watcher_ = context.changed.Watch([this] { ShowHits(); });
     resize(780, 600);

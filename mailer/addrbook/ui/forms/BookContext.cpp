@@ -1,14 +1,19 @@
 #include "addrbook/ui/forms/BookContext.h"
 
 #include <QComboBox>
+#include <algorithm>
 #include <atomic>
 
 #include "addrbook/Transfers.h"
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/platform/RequestQueue.h"
+#include "message/rfc822/AddressList.h"
 #include "message/rfc822/Tokens.h"
 #include "store/accounts/Account.h"
+#include "store/config/InputHistory.h"
+#include "store/folders/MailStore.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
@@ -20,6 +25,19 @@ namespace {
 bool NamesBook(const TUser* account) {
     return account && !(account->Get(AccountProperty::AddressBookId).empty() &&
                         account->Get(AccountProperty::OldAddressBookName).empty());
+}
+
+bool HasAddress(const TAddressItem& contact, std::string_view address) {
+    return std::ranges::any_of(contact.Addresses(),
+                               [&](const std::string& each) { return IsSameAddress(each, address); });
+}
+
+// Returns the first address of the contact among these lists of recipients, or an empty text.
+std::string LatestAddressOf(const TAddressItem& contact, const std::vector<std::string>& recent) {
+    for (const std::string& recipients : recent)
+        for (const std::string& recipient : SplitAddressList(recipients))
+            if (std::string address = ExtractAddress(recipient); HasAddress(contact, address)) return address;
+    return {};
 }
 
 }
@@ -93,6 +111,17 @@ bool BookContext::Discard(QWidget* owner, const std::vector<Contact>& contacts) 
                                         [&](const WorkControl&) { return DiscardContacts(books, contacts); });
     if (done) contactsDeleted.Notify(contacts);
     return Succeeded(owner, done);
+}
+
+void BookContext::RenewRecentRecipients(const TAddressItem& before, const TAddressItem& after) {
+    constexpr char kRecent[] = "TO History";
+    if (after.Addresses().empty()) return;
+    for (const Ref<TUser>& account : services.store.Accounts().All()) {
+        const auto history = services.store.History(*account);
+        const std::string latest = LatestAddressOf(before, history->GetHistory(kRecent));
+        if (!latest.empty() && !HasAddress(after, latest))
+            history->AddEntry(kRecent, after.GetQuotedNameAndAddress());
+    }
 }
 
 void FillBookCombo(QComboBox& combo, const std::vector<BookPtr>& books, const BookPtr& current) {

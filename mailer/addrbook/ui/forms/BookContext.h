@@ -45,6 +45,9 @@ public:
     void WriteTo(const std::vector<std::string>& recipients, bool isGroup = false);
     // Moves contacts to "Deleted items" and closes their editors. Errors are shown.
     bool Discard(QWidget* owner, const std::vector<Contact>& contacts);
+    // Call this after the user has edited a contact. The message editor proposes recent recipients first, and
+    // would go on with an address that is gone.
+    void RenewRecentRecipients(const TAddressItem& before, const TAddressItem& after);
 
     Services& services;
     AddressBooks& books;
