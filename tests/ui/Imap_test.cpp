@@ -203,37 +203,6 @@ TEST_F(ImapWindows, TheViewerShowsTheTextAndFetchesAnAttachmentToSaveIt) {
     }));
 }
 
-TEST_F(ImapWindows, AForwardAsTextHasItsFilesOrIsRefused) {
-    server->Python(
-        "from email.message import EmailMessage; m = EmailMessage(); m.set_content('the text'); "
-        "m.add_attachment(b'x' * 90000, 'application', 'pdf', filename='a.pdf'); "
-        "imap.append('INBOX', None, None, m.as_bytes()); imap.append('INBOX', None, None, m.as_bytes())");
-    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 4; }));
-    const auto forward = [&](MessageNumber number) {
-        services->interfaces.Get<MessageEditors>().Respond(MessageEditors::Response::ForwardAsText,
-                                                           {{Tree().Inbox()->Number(), number}}, {});
-    };
-    const auto& open = services->interfaces.Get<editor::EditorFeature>().OpenEditorList();
-    forward(3);
-    ASSERT_TRUE(Soon([&] { return open.size() == 1; }));
-    // A new session gives up at once if there is no server.
-    Fire("ImapDisconnect"_id);
-    ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));
-    server.reset();
-    EXPECT_EQ(open.front().window->GetDraft().attachments.at(0).part->ReadText().ValueOr({}),
-              std::string(90000, 'x'));
-
-    std::string error;
-    WhenOpen([&](QWidget& box) {
-        error = dynamic_cast<QMessageBox&>(box).text().toStdString();
-        box.close();
-    });
-    forward(4);
-    EXPECT_TRUE(Soon([&] { return !error.empty(); }));
-    EXPECT_THAT(error, HasSubstr("could not be fetched"));
-    EXPECT_EQ(open.size(), 1u);
-}
-
 TEST_F(ImapWindows, RulesMoveNewMailIntoAFolderThatTheyCreateOnTheServer) {
     auto& offices = *services->interfaces.Find<filters::SortingOffices>();
     std::string_view text =
@@ -382,6 +351,34 @@ struct ServerChange : ImapWindows {
 
     std::optional<net::testing::FaultyLink> link;
 };
+
+TEST_F(ServerChange, AForwardAsTextHasItsFilesOrIsRefused) {
+    server->Python(
+        "from email.message import EmailMessage; m = EmailMessage(); m.set_content('the text'); "
+        "m.add_attachment(b'x' * 90000, 'application', 'pdf', filename='a.pdf'); "
+        "imap.append('INBOX', None, None, m.as_bytes()); imap.append('INBOX', None, None, m.as_bytes())");
+    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 4; }));
+    const auto forward = [&](MessageNumber number) {
+        services->interfaces.Get<MessageEditors>().Respond(MessageEditors::Response::ForwardAsText,
+                                                           {{Tree().Inbox()->Number(), number}}, {});
+    };
+    const auto& open = services->interfaces.Get<editor::EditorFeature>().OpenEditorList();
+    forward(3);
+    ASSERT_TRUE(Soon([&] { return open.size() == 1; }));
+    LoseServer();
+    EXPECT_EQ(open.front().window->GetDraft().attachments.at(0).part->ReadText().ValueOr({}),
+              std::string(90000, 'x'));
+
+    std::string error;
+    WhenOpen([&](QWidget& box) {
+        error = dynamic_cast<QMessageBox&>(box).text().toStdString();
+        box.close();
+    });
+    forward(4);
+    EXPECT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(error, HasSubstr("could not be fetched"));
+    EXPECT_EQ(open.size(), 1u);
+}
 
 TEST_F(ServerChange, CopiesAllMailOrLeavesTheAccountAsItWas) {
     // The user has deleted one message, and another program expunges it later.
