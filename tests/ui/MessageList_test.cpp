@@ -1073,7 +1073,9 @@ TEST_F(MessageList, AMessageThatTheUserComesBackToIsReadAgain) {
     frame->Fire("MessageMarkUnread"_id);
     EXPECT_FALSE(WasRead(1));
     const bool isFirst = !frame->MoveTo(Move::Previous); // too fast for the viewer
-    if (isFirst) EXPECT_TRUE(frame->MoveTo(Move::Next));
+    if (isFirst) {
+        EXPECT_TRUE(frame->MoveTo(Move::Next));
+    }
     EXPECT_TRUE(frame->MoveTo(isFirst ? Move::Previous : Move::Next));
     EXPECT_TRUE(Soon([&] { return !Read(1)->record.Unread(); }));
 }
