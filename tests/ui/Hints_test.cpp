@@ -211,7 +211,7 @@ TEST_F(Ticker, IsShownFromApplyUntilThePreferencesAreClosed) {
         for (const int mode : {0, 2, 0}) { // automatically, hidden, automatically
             dialog.findChild<QComboBox*>("cbFlowtape")->setCurrentIndex(mode);
             dialog.findChild<QPushButton*>("bMTApply")->click();
-            EXPECT_EQ(isShown(), mode == 0);
+            EXPECT_TRUE(Soon([&] { return isShown() == (mode == 0); })) << mode;
         }
         dialog.close();
     });

@@ -14,6 +14,7 @@ TickerFeature::TickerFeature(Services& services)
     if (auto* preferences = services.interfaces.Find<Preferences>())
         section_ = preferences->AddSection(PreferencePage::Ticker, [this] {
             return MakeTickerSection(services_, [this](bool on) {
+                isPreview_ = on;
                 if (ticker_) ticker_->SetPreview(on);
             });
         });
@@ -36,8 +37,9 @@ void TickerFeature::Begin() {
 void TickerFeature::FollowSettings() {
     const int mode = services_.settings.Get<"Ticker/ShowMode">();
     services_.window.Commands().SetInt("TickerMode"_id, mode, &runner_);
-    if (!ticker_ && static_cast<TickerMode>(mode) != TickerMode::Never)
-        ticker_ = std::make_unique<TMessageTicker>(services_.interfaces.Get<MessageLists>());
+    if (ticker_ || static_cast<TickerMode>(mode) == TickerMode::Never) return;
+    ticker_ = std::make_unique<TMessageTicker>(services_.interfaces.Get<MessageLists>());
+    ticker_->SetPreview(isPreview_);
 }
 
 void TickerFeature::SetMode(TProperty& mode) {

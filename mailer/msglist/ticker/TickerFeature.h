@@ -24,6 +24,7 @@ private:
     Services& services_;
     CommandRunner<TickerFeature> runner_;
     std::unique_ptr<TMessageTicker> ticker_;
+    bool isPreview_ = false; // See TMessageTicker::SetPreview.
     EventWatcher settingsWatcher_;
     std::shared_ptr<void> section_;
 };
