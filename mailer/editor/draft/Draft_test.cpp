@@ -72,6 +72,8 @@ TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
         {true, "From: alias@mail.test\r\nTo: bob@x.org", "bob@x.org"},
         {false, "From: alias@mail.test\r\nTo: bob@x.org", "alias@mail.test"}, // perhaps a colleague
         {true, "From: ann@mail.test\r\nReply-To: desk@x.org\r\nTo: bob@x.org", "desk@x.org"},
+        // A colleague has answered a customer, and the answers are to come here.
+        {false, "From: carl@mail.test\r\nReply-To: office@mail.test\r\nTo: bob@x.org", "office@mail.test"},
         {true, "From: ann@mail.test\r\nTo: office@mail.test", "ann@mail.test"}, // a note
         {true, "From: ann@mail.test\r\nBcc: bob@x.org", "ann@mail.test"},
         {true, "Resent-From: ann@mail.test\r\nFrom: bob@x.org\r\nTo: list@x.org", "bob@x.org"},

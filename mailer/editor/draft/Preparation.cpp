@@ -206,9 +206,11 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
                 return !own.contains(item.GetAddress());
             });
         };
-        // A reply to one's own message goes to its recipients.
+        // A reply to one's own message goes to its recipients. Its Reply-To alone does not show whose it is,
+        // because a colleague may have the answers sent here, too.
         std::string recipients = AddressesOf(original, "To");
-        if (!reachesOthers(to) && reachesOthers(recipients)) to = std::move(recipients);
+        if (!reachesOthers(AddressesOf(original, "From")) && !reachesOthers(to) && reachesOthers(recipients))
+            to = std::move(recipients);
     }
     draft.Set("To", std::move(to), true);
     if (whom == ReplyTo::All) AddressToAll(draft, original);
