@@ -88,18 +88,24 @@ TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
 }
 
 TEST_F(Assembly, AForwardAttachesNoPieceOfTheTextThatItQuotes) {
-    const Ref<TMsgContent> original =
-        TMsgContentLoader(ContentOptions())
-            .LoadFromMessage(
-                ParseRFCMessage("Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nabove\r\n"
-                                "--x\r\nContent-Type: image/jpeg; name=a.jpg\r\n\r\nphoto\r\n"
-                                "--x\r\nContent-Type: text/plain\r\n\r\nbelow\r\n"
-                                "--x\r\nContent-Type: text/plain; name=b.txt\r\n\r\na file\r\n--x--\r\n"));
-    Draft draft = PrepareMessage(*ann, nullptr);
-    PrepareForward(draft, *original);
-    std::vector<std::string> names;
-    for (const DraftAttachment& each : draft.attachments) names.push_back(each.part->fileName);
-    EXPECT_THAT(names, testing::ElementsAre("a.jpg", "b.txt"));
+    const auto attached = [this](const std::string& parts) {
+        const Ref<TMsgContent> original =
+            TMsgContentLoader({.both = BodyView::TextAndHtml})
+                .LoadFromMessage(ParseRFCMessage("Content-Type: multipart/mixed; boundary=x\r\n\r\n" + parts +
+                                                 "--x--\r\n"));
+        Draft draft = PrepareMessage(*ann, nullptr);
+        PrepareForward(draft, *original);
+        std::vector<std::string> names;
+        for (const DraftAttachment& each : draft.attachments) names.push_back(each.part->fileName);
+        return Join(names, " ");
+    };
+    const std::string plain = "--x\r\n\r\ntext\r\n", html = "--x\r\nContent-Type: text/html\r\n\r\ntext\r\n",
+                      photo = "--x\r\nContent-Type: image/jpeg; name=a.jpg\r\n\r\nphoto\r\n",
+                      file = "--x\r\nContent-Type: text/plain; name=b.txt\r\n\r\na file\r\n";
+    EXPECT_EQ(attached(plain + photo + plain + file), "a.jpg b.txt");
+    EXPECT_EQ(attached(html + photo + html), "a.jpg");
+    // Such as a newsletter below the warning of a server. The quotation lacks its pictures.
+    EXPECT_EQ(attached(plain + html), "Message.html");
 }
 
 TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {

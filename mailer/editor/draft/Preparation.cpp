@@ -109,9 +109,14 @@ void AddressToAll(Draft& draft, const TMsgContent& original) {
 
 std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original, bool isTextQuoted) {
     std::set<const TAttach*> quoted;
+    // Below a plain text, HTML is quoted without its pictures, links and tables.
+    const bool quotesHtml = std::ranges::any_of(
+        original.Parts(), [](const Ref<TAttach>& part) { return part->isBodyText && part->IsHtml(); });
     for (const bool prefersHtml : {false, true})
         for (const TAttach* piece : FindLaterTexts(original, nullptr, prefersHtml))
-            if (isTextQuoted && piece->security == original.Parts().front()->security) quoted.insert(piece);
+            if (isTextQuoted && piece->security == original.Parts().front()->security &&
+                (quotesHtml || !piece->IsHtml()))
+                quoted.insert(piece);
     std::vector<Ref<TAttach>> copies;
     int unnamed = 0;
     for (const Ref<TAttach>& part : original.Parts()) {
