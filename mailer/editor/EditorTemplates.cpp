@@ -120,6 +120,7 @@ templates::TEditorTemplate::Applied EditorTemplates::Expand(std::string_view tex
                                    : nullptr);
     templates::TEditorTemplate::Applied applied = processor_.Apply(text, isFirst);
     applied.keepsWebPictures = setup_.keepsWebPictures;
+    applied.keepsPictureFiles = setup_.keepsWebPictures && !setup_.isOriginalAttached;
     TakeOriginalParts();
     return applied;
 }

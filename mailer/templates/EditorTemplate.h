@@ -107,8 +107,10 @@ public:
         // Pictures may come only from the links that the template itself spells out, and from the original.
         std::set<std::string> ownLinks = {};
         Ref<TMsgContent> original = {};
-        bool keepsWebPictures = false; // The original's text, unless quoted, keeps their addresses.
-        std::string title = {};        // for an HTML document
+        // What the original's text keeps unless it is quoted: the addresses of pictures on the web, and the
+        // files of its other pictures, even if it shows them smaller.
+        bool keepsWebPictures = false, keepsPictureFiles = false;
+        std::string title = {}; // for an HTML document
     };
     // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
     // is false, cookies come out as they did before, header fields that the user has edited are kept, and

@@ -1487,6 +1487,31 @@ TEST_F(MessageEditor, AForwardedNewsletterKeepsItsPicturesButNoneThatNobodySees)
     EXPECT_THAT(textOf(Respond(Response::Edit, {OnlyOutgoing().id})), keepsIt);
 }
 
+TEST_F(MessageEditor, APhotoThatIsShownSmallerIsForwardedWhole) {
+    QImage image(1600, 1000, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    const QByteArray photo = PictureOfImage(image)->bytes;
+    const MessageId letter = Receive(
+        "From: bob@x.org\r\nSubject: s\r\nContent-Type: multipart/related; boundary=x\r\n\r\n--x\r\n"
+        "Content-Type: text/html\r\n\r\n<img src='cid:a' width=400 height=250>\r\n--x\r\n"
+        "Content-Type: image/jpeg; name=a.jpg\r\nContent-ID: <a>\r\n"
+        "Content-Transfer-Encoding: base64\r\n\r\n" +
+        photo.toBase64().toStdString() + "\r\n--x--\r\n");
+    const auto sizeOf = [](TMsgEditor& editor) {
+        const TEditContent content = editor.Body().GetContent();
+        EXPECT_THAT(content.parts.back().text, HasSubstr("width=400 height=250"));
+        return ReadAll(**content.related.at(0)->Open()).ValueOr({}).size();
+    };
+    TMsgEditor& forward = Respond(Response::ForwardAsText, {letter});
+    EXPECT_EQ(sizeOf(forward), photo.size());
+    Type(forward, "bob@mail.test");
+    Run(forward, "Draft"_id);
+    WaitForClose();
+    EXPECT_EQ(sizeOf(Respond(Response::Edit, {OnlyOutgoing().id})), photo.size());
+    // The recipient of a reply has the photo.
+    EXPECT_LT(sizeOf(Respond(Response::Reply, {letter})), photo.size());
+}
+
 TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) {
     TMsgEditor& forward = Respond(Response::ForwardAsText, {Receive(HtmlLetter())});
     forward.ChangeEditorType(EditorKind::HtmlAndPlain);

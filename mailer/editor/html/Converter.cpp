@@ -599,8 +599,10 @@ private:
     QString ResolvePicture(const std::string& source) {
         const auto [known, isNew] = pictureNames_.try_emplace(source);
         if (isNew && !source.empty())
-            if (std::optional<Picture> picture = ReadPicture(source))
+            if (std::optional<Picture> picture = ReadPicture(source)) {
+                picture->keepsFile = options_.pictures.keepsFiles;
                 known->second = document_.AddPicture(std::move(*picture));
+            }
         return known->second;
     }
 

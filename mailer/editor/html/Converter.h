@@ -20,6 +20,7 @@ struct PictureSources {
     // The files and web addresses that the user's own template spells out, as they are written there.
     std::set<std::string> ownLinks = {};
     bool keepsRemote = false; // Every web address is kept. Nothing is fetched in any case.
+    bool keepsFiles = false;  // See Picture::keepsFile.
 };
 
 struct HtmlInsertion {

@@ -54,8 +54,9 @@ public:
         std::string& address = addresses_[{&original, shown.isEmpty() ? original.size.width() : shown.width(),
                                            shown.isEmpty() ? original.size.height() : shown.height()}];
         if (!address.empty()) return address;
-        // The recipient may want to print a photo, so only the user makes a file smaller.
-        const Picture picture = shown == FittingSize(original) ? original : Resized(original, shown);
+        // The recipient may want to print a photo.
+        const Picture picture =
+            original.keepsFile || shown == FittingSize(original) ? original : Resized(original, shown);
         const Ref<TAttach> part =
             MakeRef<TAttach>(BodyOfBytes(picture.bytes.toStdString()), Origin::ChosenFile);
         part->fileName = picture.fileName.empty() ? "int_" + std::to_string(++unnamed_) + ExtensionOf(picture)
@@ -120,10 +121,11 @@ void THTMLEditCtl::LoadFromTemplate(const templates::TEditorTemplate::Applied& a
 
 void THTMLEditCtl::LoadHtml(std::string_view html, const TMsgContent& message) {
     control_->Load([&](QTextCursor& cursor) {
-        InsertHtml(cursor, html,
-                   {.pictures = {.message = &message, .keepsRemote = message.isOurs},
-                    .takesBackground = true,
-                    .isOwn = message.isOurs});
+        InsertHtml(
+            cursor, html,
+            {.pictures = {.message = &message, .keepsRemote = message.isOurs, .keepsFiles = message.isOurs},
+             .takesBackground = true,
+             .isOwn = message.isOurs});
     });
 }
 

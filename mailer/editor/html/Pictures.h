@@ -22,6 +22,8 @@ struct Picture {
     // The file that the user chose, or the file or address that the user's own template names.
     std::string source = {};
     BodyRef part = {}; // the part of a message that it was read from
+    // The file is sent as it is, even if the text shows it at another size.
+    bool keepsFile = false;
 
     bool IsRemote() const;
     bool IsMissing() const { return bytes.isEmpty() && !IsRemote(); }

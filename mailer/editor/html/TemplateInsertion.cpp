@@ -81,7 +81,8 @@ std::optional<int> InsertTemplate(QTextCursor& cursor, const Applied& applied, c
         const templates::TEditorTemplate::RichPart& part = applied.richParts[number];
         InsertHtml(place, part.styles + part.html,
                    {.pictures = {.message = applied.original.get(),
-                                 .keepsRemote = applied.keepsWebPictures && !part.isQuote},
+                                 .keepsRemote = applied.keepsWebPictures && !part.isQuote,
+                                 .keepsFiles = applied.keepsPictureFiles && !part.isQuote},
                     .isQuote = part.isQuote});
     }
     const QTextCursor caret = TakeMark(document, kCaretMark);
