@@ -443,7 +443,7 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
 }
 
 Result<fs::path> AccountRestorer::StageAccount(const std::string& name, MailProtocol protocol,
-                                               AccountFiles files, std::int64_t lastLoss) {
+                                               AccountFiles files, bool keepsArchive) {
     files.erase(NameOf(kOldTree));
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
@@ -452,11 +452,12 @@ Result<fs::path> AccountRestorer::StageAccount(const std::string& name, MailProt
         files[NameOf(AccountSettings)] = settings.ToBytes();
     }
     if (auto prepared = PrepareFiles(files, name, nullptr); !prepared) return prepared.error();
-    if (lastLoss != 0) {
+    if (keepsArchive) {
         std::string& bytes = files[NameOf(AccountSettings)];
         TDataContainer settings;
         if (!ParseSettings(bytes, settings)) return ArchiveDamaged();
-        settings.Set(AccountProperty::LastLossOfMail, lastLoss);
+        settings.Set(AccountProperty::LastLossOfMail,
+                     store_.Context().clock.NowSeconds().time_since_epoch().count());
         bytes = settings.ToBytes();
     }
     auto staged = Stage(files);
@@ -473,7 +474,7 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     isNew = kept.empty();
     if (!isNew) return store_.AddAccount(name, protocol, kept);
 
-    const auto staged = StageAccount(name, protocol, std::move(files));
+    const auto staged = StageAccount(name, protocol, std::move(files), isFromHere);
     if (!staged) return staged.error();
     const fs::path home = FreeHome(store_.Context().dataFolder, name);
     if (auto moved = platform::RenameReplacing(*staged, home); !moved) return moved.error();
@@ -483,10 +484,7 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
 }
 
 Status AccountRestorer::Revive(TUser& lost, MailProtocol protocol, AccountFiles files) {
-    // The next backup must not replace the archive: its mail is not here yet, and the restore may be
-    // interrupted.
-    const std::int64_t now = store_.Context().clock.NowSeconds().time_since_epoch().count();
-    const auto staged = StageAccount(lost.GetName(), protocol, std::move(files), now);
+    const auto staged = StageAccount(lost.GetName(), protocol, std::move(files), true);
     if (!staged) return staged.error();
     const Status moved = platform::RenameReplacing(*staged, lost.GetHomeDir());
     return moved ? store_.ReviveAccount(lost) : moved;

@@ -60,6 +60,8 @@ public:
 
     // The origin of the files that follow. The caller has left out those that are not taken from it.
     Origin origin = Origin::Own;
+    // Their archive is the user's own and was made here. Backups keep those of other computers by themselves.
+    bool isFromHere = false;
     // The accounts that have other names here than in the archive of these files: the old and the new path.
     std::vector<std::pair<std::string, std::string>> renamed;
 
@@ -112,9 +114,10 @@ private:
     std::map<std::uint32_t, std::optional<std::string>> OpenSecrets(const TDataContainer& settings) const;
     void FollowPathsIn(TDataContainer& bag, std::initializer_list<Property<std::string>> paths) const;
     Result<std::filesystem::path> Stage(const AccountFiles& files);
-    // Returns a directory with everything that a new account needs. `lastLoss` is its LastLossOfMail.
+    // Returns a directory with everything that a new account needs. With `keepsArchive`, the next backup does
+    // not replace the archive: its mail is not here yet, and the restore may be interrupted.
     Result<std::filesystem::path> StageAccount(const std::string& name, MailProtocol protocol,
-                                               AccountFiles files, std::int64_t lastLoss = 0);
+                                               AccountFiles files, bool keepsArchive);
     Status CleanTree(const std::filesystem::path& file);
     Status MergeTree(TUser& account, const std::filesystem::path& file);
     Status MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew);

@@ -1037,19 +1037,29 @@ TEST_F(Backup, AnAccountWhoseDirectoryWasDeletedComesBack) {
     }
 }
 
-TEST_F(Backup, TheArchiveStaysWhenTheRestoreOfALostAccountIsInterrupted) {
-    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
-    const std::string last = *old.plain.Read(file);
-    const auto next = old.StartAgain([](const fs::path& dataFolder) { fs::remove_all(dataFolder / "Ann"); });
-    next->clock.Advance(std::chrono::days(1));
-    next->ownSources = {{.accountRestored = [&](TUser& account) {
-        if (account.GetName() == "Ann") next->cancel();
-    }}};
-    EXPECT_TRUE(next->Restore({Open(file)}).error);
-    for (int run = 0; run < 3; ++run) {
-        EXPECT_TRUE(next->Ann().IsAvailable());
-        EXPECT_THAT(next->BackUp({.target = file}), Succeeded());
-        EXPECT_THAT(KeptArchives(), ElementsAre(last));
+TEST_F(Backup, TheArchiveStaysWhenTheRestoreOfAnAccountIsInterrupted) {
+    for (const bool isRemoved : {false, true}) {
+        SCOPED_TRACE(isRemoved ? "removed" : "lost");
+        fs::remove_all(disk.Path());
+        fs::create_directories(disk.Path());
+        ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+        const std::string last = *old.plain.Read(file);
+        const auto next = old.StartAgain([&](const fs::path& dataFolder) {
+            if (!isRemoved) fs::remove_all(dataFolder / "Ann");
+        });
+        if (isRemoved) {
+            ASSERT_TRUE(next->store.RemoveAccount(next->Ann(), AccountList::Files::Delete));
+        }
+        next->clock.Advance(std::chrono::days(1));
+        next->ownSources = {{.accountRestored = [&](TUser& account) {
+            if (account.GetName() == "Ann") next->cancel();
+        }}};
+        EXPECT_TRUE(next->Restore({Open(file)}).error);
+        for (int run = 0; run < 3; ++run) {
+            EXPECT_TRUE(next->Ann().IsAvailable());
+            EXPECT_THAT(next->BackUp({.target = file}), Succeeded());
+            EXPECT_THAT(KeptArchives(), ElementsAre(last));
+        }
     }
 }
 

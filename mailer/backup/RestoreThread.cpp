@@ -370,6 +370,7 @@ Status TRestoreThread::RestoreAll() {
             membersBefore_.clear();
             newAccounts_.clear();
         }
+        accounts_.isFromHere = isOwn(&archive) && archive.GetProof() != Archive::Proof::None;
         const Status named = OnMainThread([&] {
             if (accounts_.origin == Origin::Stranger) FollowRenamed(archive);
             accounts_.renamed = FindRenamed(archive);
