@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "message/content/TextPieces.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/MessageWindows.h"
 
@@ -37,7 +38,12 @@ class NoViewer final : public TMsgPartViewer {
 }
 
 const Command<TMsgInViewer> TMsgInViewer::kCommands[] = {
+    {"DelMoveNextMsg"_id, &TMsgInViewer::PassOutwards},
+    {"MarkSpam"_id, &TMsgInViewer::PassOutwards},
     {"MessageAction"_id, &TMsgInViewer::RunMessageCommand},
+    {"MessageAltDelete"_id, &TMsgInViewer::PassOutwards},
+    {"MessageDelete"_id, &TMsgInViewer::PassOutwards},
+    {"MessageMove"_id, &TMsgInViewer::PassOutwards},
     {"MLVMoveToViewed"_id, &TMsgInViewer::PassOutwards},
     {"SmartSpace"_id, &TMsgInViewer::PassOutwards},
 };
@@ -48,14 +54,18 @@ TMsgInViewer::TMsgInViewer(TMsgViewFrame& outer)
       commands_(outer.Commands().Manager().CreateInstance("ViewFrame"_id)),
       frame_(outer.Environment(), Place::Inplace, *listCommands_, *commands_, &outer),
       runner_(*this, *listCommands_, kCommands) {
-    // Their keys must not reach the outer message while the user reads this one.
-    listCommands_->SetVisible({"MessageMove"_id, "MessageDelete"_id, "MessageAltDelete"_id,
-                               "DelMoveNextMsg"_id, "MessageUndelete"_id, "MarkSpam"_id},
-                              false);
+    listCommands_->SetVisible({"MessageUndelete"_id}, false);
 }
 
 void TMsgInViewer::LoadPart(PreparedPart prepared) {
     part_ = prepared.part;
+    const TMsgContent& outer = *outer_.Content();
+    const Ref<TAttach> shown = outer_.ActivePart();
+    standsForOuter_ = shown != outer.Parts().front() && shown == FindWrappedMessage(outer);
+    // While the user reads another message than the outer one, their keys must not reach that.
+    listCommands_->SetVisible(
+        {"MessageMove"_id, "MessageDelete"_id, "MessageAltDelete"_id, "DelMoveNextMsg"_id, "MarkSpam"_id},
+        standsForOuter_);
     frame_.ClearView();
     frame_.LoadMessage(std::move(prepared.message), outer_.Folder());
 }
@@ -73,6 +83,7 @@ TMsgPartViewer& TMsgInViewer::Inner() const {
 void TMsgInViewer::RunMessageCommand(TProperty& command) {
     const auto id = static_cast<NameId>(command.GetInt());
     if (!part_) return;
+    if (standsForOuter_) return PassOutwards(command);
     if (id == "MsgSaveAs"_id) return outer_.RunAttachAction(AttachAction::Save, {part_});
     const Interfaces& interfaces = outer_.Environment().services.interfaces;
     if (auto* printer = interfaces.Find<FramePrinter>(); printer && id == "MsgPrint"_id)
@@ -86,7 +97,8 @@ void TMsgInViewer::RunMessageCommand(TProperty& command) {
 }
 
 void TMsgInViewer::PassOutwards(TProperty& command) {
-    if (TProperty* outer = outer_.ListCommands().FindProperty(command.Id())) outer->Fire(command.GetInt());
+    TProperty* outer = outer_.ListCommands().FindProperty(command.Id());
+    if (outer && outer->IsEnabled()) outer->Fire(command.GetInt());
 }
 
 }

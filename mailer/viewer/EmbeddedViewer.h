@@ -18,7 +18,8 @@ protected:
     ~FramePrinter() = default;
 };
 
-// Shows an attached message in a frame of its own, whose message commands apply to the attached message.
+// Shows an attached message in a frame of its own, whose message commands apply to the attached message. If a
+// mailing list has only added a footer to it, the user sees one message, and they apply to the outer one.
 class TMsgInViewer final : public TMsgPartViewer {
 public:
     explicit TMsgInViewer(TMsgViewFrame& outer);
@@ -54,6 +55,7 @@ private:
 
     TMsgViewFrame& outer_;
     Ref<TAttach> part_;
+    bool standsForOuter_ = false;
     const std::unique_ptr<TPropertyCollection> listCommands_, commands_;
     TMsgViewFrame frame_;
     CommandRunner<TMsgInViewer> runner_;
