@@ -300,6 +300,13 @@ TEST_F(PreferencesTest, AHeaderFieldMovesOnlyAmongThoseThatScrollLikeIt) {
             EXPECT_EQ(Find<QAbstractButton>(dialog, "bMoveHeaderUp").isEnabled(),
                       name == std::string("X-Two"));
         }
+        auto& list = Find<QTreeWidget>(dialog, "lvHeaders");
+        dialog.activateWindow();
+        list.setFocus();
+        EXPECT_TRUE(Soon([&] { return list.hasFocus(); }));
+        for (int times = 0; times < 3; ++times) QTest::keyClick(&list, Qt::Key_Up, Qt::ControlModifier);
+        EXPECT_EQ(list.currentItem()->text(0), "X-Two");
+        EXPECT_EQ(list.topLevelItem(list.topLevelItemCount() - 1)->text(0), "X-One");
     });
 }
 

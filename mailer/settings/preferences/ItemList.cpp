@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QHBoxLayout>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QTreeWidget>
 #include <algorithm>
@@ -70,6 +71,14 @@ void ItemList::AddMoveActions(const char* upName, TextId up, const char* downNam
     };
     add(upName, up, Qt::Key_Up, -1);
     add(downName, down, Qt::Key_Down, 1);
+    view_->installEventFilter(this);
+}
+
+bool ItemList::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::KeyPress) return false;
+    const auto& press = static_cast<const QKeyEvent&>(*event);
+    return press.modifiers() & Qt::ControlModifier &&
+           (press.key() == Qt::Key_Up || press.key() == Qt::Key_Down);
 }
 
 void ItemList::SetRows(const std::vector<QStringList>& rows, int selected) {

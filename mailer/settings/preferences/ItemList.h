@@ -47,6 +47,10 @@ public:
     QTreeWidgetItem& Row(int row) const;
     QTreeWidget& View() const { return *view_; }
 
+protected:
+    // While a row cannot be moved, the keys for that must not select another row, which they would move next.
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void UpdateEnabled();
 
