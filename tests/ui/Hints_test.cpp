@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QHoverEvent>
 #include <QPushButton>
@@ -217,6 +218,30 @@ TEST_F(Ticker, IsShownFromApplyUntilThePreferencesAreClosed) {
     });
     services_->interfaces.Find<Preferences>()->ExecuteGlobalPrefs(PreferencePage::Ticker, nullptr);
     EXPECT_FALSE(isShown());
+}
+
+TEST_F(Ticker, LeavesTheToolBarsWhileThePreferencesMayCoverThem) {
+    program_.Window().setGeometry(program_.Window().screen()->availableGeometry());
+    services_->window.Commands().SetInt("TickerMode"_id, static_cast<int>(TickerMode::Always));
+    const auto isInCorner = [] {
+        const QWidget* ticker = FindWindow("MessageTicker");
+        return ticker &&
+               ticker->geometry().bottomRight() == ticker->screen()->availableGeometry().bottomRight();
+    };
+    ASSERT_TRUE(Soon([&] { return FindWindow("MessageTicker") && !isInCorner(); }));
+    WhenOpen([&](QWidget& dialog) {
+        QCoreApplication::processEvents();
+        dialog.findChild<QPushButton*>("bMTApply")->click();
+        EXPECT_TRUE(Soon(isInCorner));
+        const int height = FindWindow("MessageTicker")->height();
+        dialog.findChild<QCheckBox*>("cbMTThin")->click();
+        dialog.findChild<QPushButton*>("bMTApply")->click();
+        EXPECT_TRUE(Soon([&] { return FindWindow("MessageTicker")->height() != height && isInCorner(); }));
+        dialog.close();
+    });
+    services_->interfaces.Find<Preferences>()->ExecuteGlobalPrefs(PreferencePage::Ticker, nullptr);
+    EXPECT_TRUE(Soon([&] { return !isInCorner(); }));
+    EXPECT_EQ(services_->settings.Get<"Ticker/Left">(), setting_tables::kUnset);
 }
 
 TEST_F(Ticker, ShowsAndScrollsOnlyWhileMessagesPassItsFilter) {

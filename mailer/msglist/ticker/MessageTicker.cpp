@@ -140,9 +140,9 @@ void TMessageTicker::ListReloaded(TMsgListHolder& holder) {
 }
 
 void TMessageTicker::SetPreview(bool on) {
-    if (std::exchange(isPreview_, on) == on) return;
+    const bool changes = std::exchange(isPreview_, on) != on;
     if (placement_) placement_->SetPreview(on);
-    Refilter();
+    if (changes) Refilter();
 }
 
 void TMessageTicker::Refilter() {

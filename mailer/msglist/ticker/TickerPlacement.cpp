@@ -42,8 +42,8 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& m
 
 void TickerPlacement::SetPreview(bool on) {
     isPreview_ = on;
+    AvoidControls();
     hasAppeared_ |= on;
-    if (on) window_.raise();
     MakeWay(QGuiApplication::focusWindow());
 }
 
@@ -58,7 +58,8 @@ void TickerPlacement::MakeWay(const QWindow* active) {
     if (!(settings_.Get<"Ticker/TickerOptions">() & TickerOption::OnTop)) {
         if (coversIt) own->lower();
         isLowered_ |= coversIt;
-        if (active == mainWindow_.windowHandle() && std::exchange(isLowered_, false)) own->raise();
+        const bool returns = active == mainWindow_.windowHandle() && std::exchange(isLowered_, false);
+        if (returns || (isPreview_ && !isInWay)) own->raise();
         return;
     }
     if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay && !coversIt) return;
@@ -80,7 +81,7 @@ void TickerPlacement::SetBoxSize(QSize box) {
     if (window_.y() > lowest) window_.move(window_.x(), lowest);
     if (!isAtBottom) return;
     window_.move(window_.x(), bottom + 1 - box.height());
-    Store();
+    if (!isOnFirstPlace_) Store();
 }
 
 void TickerPlacement::Restore(QSize box) {
@@ -114,7 +115,8 @@ void TickerPlacement::AvoidControls() {
     if (!isOnFirstPlace_ || !window_.isVisible() || !mainWindow_.isVisible()) return;
     QRect place(firstPlace_.topLeft(), QSize(firstPlace_.width(), window_.height()));
     place.moveBottom(firstPlace_.bottom());
-    if (!place.intersects(mainWindow_.frameGeometry())) {
+    // Under the preferences, the main window is not in use, but they may cover its toolbars.
+    if (isPreview_ || !place.intersects(mainWindow_.frameGeometry())) {
         mainWindow_.setContentsMargins({});
         return window_.setGeometry(place);
     }
