@@ -1818,10 +1818,12 @@ TEST_F(MessageEditor, AQuickReplyGoesToWhoReadsItButNotToAMailingList) {
          "Shop <noreply@x.org>"},
         {"Sender: desk@x.org\r\nReply-To: desk@x.org", "desk@x.org"},
         {"To: ann@mail.test", "Shop <noreply@x.org>"},
+        {"From: ann@mail.test\r\nReply-To: ann@mail.test\r\nTo: Bob <bob@x.org>", "Bob <bob@x.org>"},
     };
     for (const auto& [header, recipient] : kCases) {
-        const auto content = MakeRef<TMsgContent>(
-            ParseRFCMessage("From: Shop <noreply@x.org>\r\n" + std::string(header) + "\r\n\r\nHi\r\n"));
+        const std::string sender =
+            std::string_view(header).starts_with("From") ? "" : "From: Shop <noreply@x.org>\r\n";
+        const auto content = MakeRef<TMsgContent>(ParseRFCMessage(sender + header + "\r\n\r\nHi\r\n"));
         content->account = account;
         TFrQreply frame(*services, [&] { return TFrQreply::Original{{}, content, {}}; });
         frame.SetActive(true);

@@ -285,15 +285,23 @@ void TFrQreply::ListRecipients() {
     if (!original_.content) return;
     const TMsgContent& content = *original_.content;
     const Ref<TUser> account = templates::FindAccountOf(services_.store.Accounts(), content).account;
-    Draft all = PrepareMessage(account ? *account : services_.store.Root(), nullptr);
+    const Draft empty = PrepareMessage(account ? *account : services_.store.Root(), nullptr);
+    Draft usual = empty, all = empty;
+    PrepareReply(usual, content, ReplyTo::Usual);
     PrepareReply(all, content, ReplyTo::All);
     const std::string others = all.Get("CC");
+    const std::string from = templates::CleanAddressList(content.GetAddressText(AddressField::From));
     const std::string replyTo = templates::CleanAddressList(content.GetAddressText(AddressField::ReplyTo));
-    for (const std::string& line : {templates::CleanAddressList(content.GetAddressText(AddressField::From)),
-                                    replyTo, others.empty() ? others : all.Get("To") + ", " + others})
+    // A reply to one's own message goes to its recipients.
+    const bool isOwn = content.isOurs ? !content.Headers().Has("Resent-From")
+                                      : !from.empty() && IsSameAddress(ExtractAddress(from),
+                                                                       ExtractAddress(empty.Get("From")));
+    for (const std::string& line : {isOwn ? usual.Get("To") : "", from, replyTo,
+                                    others.empty() ? others : all.Get("To") + ", " + others})
         if (const QString text = QString::fromStdString(line);
             !text.isEmpty() && recipients_->findText(text) < 0)
             recipients_->addItem(text);
+    if (isOwn) return;
     // The sender may be an address that receives no mail, such as noreply@.
     if (!replyTo.empty() && IsPrivateReplyTo(content, replyTo))
         recipients_->setCurrentText(QString::fromStdString(replyTo));
