@@ -22,8 +22,10 @@ inline Qt::Key LatinKeyOf(const QKeyEvent& event) {
 // event's own key.
 inline Qt::Key DigitKeyOf(const QKeyEvent& event) {
     constexpr quint32 kFirstCode = 10; // of 1, on X11 and under Wayland; 0 follows 9
+    const auto key = static_cast<Qt::Key>(event.key());
+    const bool isDigit = key >= Qt::Key_0 && key <= Qt::Key_9; // Some layouts have them in another order.
     const quint32 place = event.nativeScanCode() - kFirstCode;
-    if (!(event.modifiers() & Qt::ShiftModifier) || place >= 10) return static_cast<Qt::Key>(event.key());
+    if (isDigit || !(event.modifiers() & Qt::ShiftModifier) || place >= 10) return key;
     return static_cast<Qt::Key>(Qt::Key_0 + (place + 1) % 10);
 }
 

@@ -114,9 +114,12 @@ TEST(ShortcutEditor, CapturesKeysAndHasACommandMode) {
     for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Escape}) QTest::keyClick(&editor, key);
     EXPECT_EQ(editor.ShortCut(), QKeySequence(Qt::Key_Escape));
 
-    QKeyEvent sign(QEvent::KeyPress, Qt::Key_QuoteDbl, Qt::ControlModifier | Qt::ShiftModifier, 11, 0, 0);
-    QCoreApplication::sendEvent(&editor, &sign);
-    EXPECT_EQ(editor.ShortCut(), QKeySequence("Ctrl+Shift+2"));
+    for (const auto& [key, name] :
+         {std::pair(Qt::Key_QuoteDbl, "Ctrl+Shift+2"), {Qt::Key_5, "Ctrl+Shift+5"}}) {
+        QKeyEvent press(QEvent::KeyPress, key, Qt::ControlModifier | Qt::ShiftModifier, 11, 0, 0);
+        QCoreApplication::sendEvent(&editor, &press);
+        EXPECT_EQ(editor.ShortCut(), QKeySequence(name));
+    }
 
     const std::pair<int, const char*> codes[] = {
         {0x6052, "Ctrl+Shift+R"}, {0x8073, "Alt+F4"},   {34, "PgDown"}, {40, "Down"}, {46, "Del"},
