@@ -1474,7 +1474,8 @@ TEST_F(MessageEditor, AForwardedNewsletterKeepsItsPicturesButNoneThatNobodySees)
     const MessageId letter = Receive(
         "From: bob@x.org\r\nSubject: s\r\nContent-Type: text/html\r\n\r\n"
         "<a href='https://x.test/b'><img src='https://x.test/a.png' width=300 style='width:100%'></a>"
-        "<img src='https://x.test/p.gif' width=1 height=1>text");
+        "<img src='https://x.test/p.gif' width=1 height=1><img src='https://x.test/p.gif' "
+        "style='width:1pt'>text");
     const auto textOf = [](TMsgEditor& editor) { return editor.Body().GetContent().parts.back().text; };
     const auto keepsIt = testing::AllOf(
         HasSubstr("<a href=\"https://x.test/b\"><img src=\"https://x.test/a.png\" width=300></a>"),

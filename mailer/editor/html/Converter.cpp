@@ -104,7 +104,8 @@ QTextImageFormat ImageFormat(const QString& name, QSize size) {
     return format;
 }
 
-bool IsUnseen(html::Length length) { return length.unit == html::Unit::Px && length.value <= 1; }
+// Only whole pixels are written.
+bool IsUnseen(html::Length length) { return length.unit == html::Unit::Px && length.value < 2; }
 
 int NumberAfter(const QTextList& list) { return html::ListNumberOf(list, list.item(list.count() - 1)) + 1; }
 
