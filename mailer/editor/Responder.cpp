@@ -23,6 +23,7 @@
 #include "editor/draft/TextNames.h"
 #include "editor/draft/UnsavedMessage.h"
 #include "editor/quickreply/QuickReplyPanes.h"
+#include "html/text/HtmlToText.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
 #include "message/content/TextPieces.h"
@@ -413,7 +414,8 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         setup.text = account.Get(wish.sends ? AccountProperty::QuickReplySendTemplate
                                             : AccountProperty::QuickReplyTemplate);
         // What the user has typed would be lost.
-        if (Trim(*setup.text).empty()) setup.text = "%QBODY";
+        const bool isHtml = html::IsHtmlDocumentText(*setup.text);
+        if (Trim(isHtml ? html::HtmlToPlainText(*setup.text) : *setup.text).empty()) setup.text = "%QBODY";
     }
 
     EditorFeature::OpenEditor& open =

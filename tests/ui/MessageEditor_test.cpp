@@ -3484,12 +3484,16 @@ TEST_F(MessageEditor, AQuickReplyIsLiteralAndIsKeptWhenItCannotBeSent) {
 }
 
 TEST_F(MessageEditor, AQuickReplyKeepsItsTextIfItsTemplatesAreEmpty) {
-    account->Set(AccountProperty::QuickReplySendTemplate, "");
-    account->Set(AccountProperty::QuickReplyTemplate, "");
-    for (const bool sends : {true, false}) {
-        services->interfaces.Find<QuickReplies>()->QuickReplyTo(Receive(kLetter), "Yes", {}, sends);
-        ASSERT_TRUE(Soon([&] { return Open().size() == (sends ? 1 : 2); }));
-        EXPECT_EQ(Open().back()->Body().GetText().trimmed(), "Yes") << sends;
+    std::size_t opened = 0;
+    for (const char* empty : {"", "<html><body>\r\n<p><br></p>\r\n</body></html>"}) {
+        account->Set(AccountProperty::QuickReplySendTemplate, empty);
+        account->Set(AccountProperty::QuickReplyTemplate, empty);
+        for (const bool sends : {true, false}) {
+            services->interfaces.Find<QuickReplies>()->QuickReplyTo(Receive(kLetter), "Yes", {}, sends);
+            ++opened;
+            ASSERT_TRUE(Soon([&] { return Open().size() == opened; }));
+            EXPECT_EQ(Open().back()->Body().GetText().trimmed(), "Yes") << empty << sends;
+        }
     }
 }
 
