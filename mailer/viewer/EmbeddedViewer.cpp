@@ -59,9 +59,8 @@ TMsgInViewer::TMsgInViewer(TMsgViewFrame& outer)
 
 void TMsgInViewer::LoadPart(PreparedPart prepared) {
     part_ = prepared.part;
-    const TMsgContent& outer = *outer_.Content();
     const Ref<TAttach> shown = outer_.ActivePart();
-    standsForOuter_ = shown != outer.Parts().front() && shown == FindWrappedMessage(outer);
+    standsForOuter_ = shown->isInline && shown == FindWrappedMessage(*outer_.Content());
     // While the user reads another message than the outer one, their keys must not reach that.
     listCommands_->SetVisible(
         {"MessageMove"_id, "MessageDelete"_id, "MessageAltDelete"_id, "DelMoveNextMsg"_id, "MarkSpam"_id},

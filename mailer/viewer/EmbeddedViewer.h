@@ -19,7 +19,7 @@ protected:
 };
 
 // Shows an attached message in a frame of its own, whose message commands apply to the attached message. If a
-// mailing list has only added a footer to it, the user sees one message, and they apply to the outer one.
+// mailing list has wrapped it, the user sees only one message, and they apply to the outer one.
 class TMsgInViewer final : public TMsgPartViewer {
 public:
     explicit TMsgInViewer(TMsgViewFrame& outer);

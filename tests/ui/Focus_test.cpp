@@ -126,35 +126,38 @@ TEST_F(Focus, KeysInAnAttachedMessageActOnIt) {
 }
 
 TEST_F(Focus, KeysInAMessageThatAListHasWrappedActOnTheOuterOne) {
-    const MessageId message = Store(
-        "From: list@example.org\r\nSubject: [List] Plans\r\nMIME-Version: 1.0\r\n"
-        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\n"
-        "Content-Disposition: inline\r\n\r\nFrom: dora@example.org\r\n\r\ninner text\r\n"
-        "--b\r\n\r\nfooter\r\n--b--\r\n");
-    ASSERT_TRUE(Select(message));
-    const TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
-    TMsgInViewer* wrapped = nullptr;
-    ASSERT_TRUE(Soon([&] {
-        wrapped =
-            frame.ShownMessage() == message ? dynamic_cast<TMsgInViewer*>(frame.ActiveViewer()) : nullptr;
-        return wrapped && wrapped->GetText().find("inner text") != std::string::npos;
-    }));
-    QWidget& text = wrapped->Frame().ActiveViewer()->GetView();
-    ASSERT_NO_FATAL_FAILURE(Enter(text));
-    Press(program_.Window(), Qt::Key_R, Qt::ControlModifier);
-    const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
-    ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
-    EXPECT_EQ(editors.front().window->GetDraft().Get("To"), "list@example.org");
-    editors.front().window->close();
-
     ASSERT_TRUE(Confirmations(services_->config, services_->prompts)
                     .SetAsked(Confirmation::DeleteFromPreview, false));
-    ASSERT_NO_FATAL_FAILURE(Enter(text));
-    // Without a click, the key would count as meant for the editor.
-    QTest::mouseClick(program_.Window().windowHandle(), Qt::LeftButton, {},
-                      text.mapTo(&program_.Window(), text.rect().center()));
-    Press(program_.Window(), Qt::Key_Delete);
-    EXPECT_TRUE(Soon([&] { return !IsLive(message); }));
+    for (const std::string footer : {"--b\r\n\r\nfooter\r\n", ""}) {
+        const MessageId message = Store(
+            "From: list@example.org\r\nSubject: [List] Plans\r\nMIME-Version: 1.0\r\n"
+            "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\n"
+            "Content-Disposition: inline\r\n\r\nFrom: dora@example.org\r\n\r\ninner text\r\n" +
+            footer + "--b--\r\n");
+        ASSERT_TRUE(Select(message));
+        const TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
+        TMsgInViewer* wrapped = nullptr;
+        ASSERT_TRUE(Soon([&] {
+            wrapped =
+                frame.ShownMessage() == message ? dynamic_cast<TMsgInViewer*>(frame.ActiveViewer()) : nullptr;
+            return wrapped && wrapped->GetText().find("inner text") != std::string::npos;
+        }));
+        QWidget& text = wrapped->Frame().ActiveViewer()->GetView();
+        ASSERT_NO_FATAL_FAILURE(Enter(text));
+        Press(program_.Window(), Qt::Key_R, Qt::ControlModifier);
+        const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
+        ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
+        EXPECT_EQ(editors.front().window->GetDraft().Get("To"), "list@example.org");
+        editors.front().window->close();
+        ASSERT_TRUE(Soon([&] { return editors.empty(); }));
+
+        ASSERT_NO_FATAL_FAILURE(Enter(text));
+        // Without a click, the key would count as meant for the editor.
+        QTest::mouseClick(program_.Window().windowHandle(), Qt::LeftButton, {},
+                          text.mapTo(&program_.Window(), text.rect().center()));
+        Press(program_.Window(), Qt::Key_Delete);
+        EXPECT_TRUE(Soon([&] { return !IsLive(message); }));
+    }
 }
 
 TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
