@@ -450,6 +450,16 @@ TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
     ASSERT_TRUE(shows(2));
     select("Cur");
     EXPECT_TRUE(shows(2));
+    auto& box = program.Find<QComboBox>("eSearch");
+    const QColor background = box.palette().color(QPalette::Base);
+    for (const MessageNumber number : {1, 2}) {
+        const auto isFound = [&] { return frame->CurrentMessage() == Id(number); };
+        box.setEditText("\"No. " + QString::number(number) + "\"");
+        // The earlier search does not list the second one.
+        EXPECT_TRUE(Soon([&] { return isFound() || box.palette().color(QPalette::Base) != background; }));
+        frame->Fire("QSearchFilter"_id);
+        EXPECT_TRUE(Soon(isFound)) << "the search left the list";
+    }
     services->selection.SelectFolder(services->store.Folders(*account).Outbox());
     EXPECT_TRUE(shows(0));
 }

@@ -134,7 +134,8 @@ void ListTabs::Select(const Tab& tab) {
     if (tab.kind != Tab::Information && !(definition && definition->Get(TabProperty::KeepsFilters)))
         frame_.Model().RemoveFilterModes({FilterMode::SearchTab, FilterMode::Tab});
     const bool keepsList =
-        definition && definition->Get(TMessageListTab::kFolderChoice) == int(TabFolders::Unchanged);
+        tab.kind == Tab::Search || // It searches the list on display.
+        (definition && definition->Get(TMessageListTab::kFolderChoice) == int(TabFolders::Unchanged));
     Activate(keepsList ? frame_.Model().Holder() : nullptr);
 }
 

@@ -292,6 +292,8 @@ void TMessageListFrame::ShowHolder(TMLHolders::Holder holder) {
     PublishSelection();
 }
 
+bool TMessageListFrame::ShowsSource() const { return model_->Holder() == SourceHolder(); }
+
 void TMessageListFrame::ShowInformation() {
     if (!infoPage_) pages_->addWidget(infoPage_ = new InfoPage(services_));
     infoPage_->Show(selection_.Folder());

@@ -91,6 +91,8 @@ public:
 
     // Shows a holder in place of the source's; null returns to the source.
     void ShowHolder(TMLHolders::Holder holder);
+    // Returns false while a tab shows other folders, so that the tab "All" has another list.
+    bool ShowsSource() const;
     void ShowInformation();
     bool BrowsesDeleted() const { return browsesDeleted_; }
     void SetBrowseDeleted(bool isOn);

@@ -158,7 +158,7 @@ void QuickSearch::ShowNextHit() {
                        : nodes.SearchRows(nodes.GetFocused(), backwards_, skipsFocused_, [&](TreeNode node) {
                              return std::ranges::binary_search(*hits_, nodes.GetData(node).Key());
                          });
-    if (!hit && !hits_->empty() && frame_.Tabs().IsSearchSelected()) {
+    if (!hit && !hits_->empty() && frame_.Tabs().IsSearchSelected() && frame_.ShowsSource()) {
         awaitsAllRows_ = true;
         frame_.Tabs().SelectAll();
         return ListChanged();
