@@ -1228,6 +1228,17 @@ add('INBOX', 'torn1', 'torn2', 'torn3', 'torn4')
     ASSERT_TRUE(Eventually([&] { return !TakeNotices().empty(); }));
     Other("add('INBOX', 'a')");
     EXPECT_TRUE(Eventually([&] { return sorted == 1; })) << sorted;
+    // Now it cannot even describe them.
+    Other(R"(
+def hang_up(self, words, by_uid, fetch=Session.do_fetch):
+    chosen = [self.view[index][0].message.id for index in self.chosen(words[0], by_uid)]
+    if any('lost' in id for id in chosen):
+        raise ConnectionResetError
+    return fetch(self, words, by_uid)
+Session.do_fetch = hang_up
+add('INBOX', *('lost%d' % i for i in range(12)), 'b')
+)");
+    EXPECT_TRUE(Eventually([&] { return sorted == 2; })) << sorted;
     engine.reset();
 }
 

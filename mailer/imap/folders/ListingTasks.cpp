@@ -119,6 +119,8 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             const Uid uid = window[static_cast<std::size_t>(unseen - seen.begin())];
             if (connection.GetClient().HasHungUp()) {
                 if (count == 1) mirror_->Unreadable().NoteHangUp(uid);
+                // The message is left out from now on. The server is not away: it has sent others.
+                if (hasNews_ && mirror_->Unreadable().Contains(uid)) NoteLasting();
                 groupLimit_ = std::max<std::size_t>(count / 10, 1);
                 limitedFrom_ = window.front();
             }
