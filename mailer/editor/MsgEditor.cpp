@@ -183,9 +183,10 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     connect(header_, &TXTHeaderEditorItems::SelectionChanged, this, &TMsgEditor::StateChanged);
     connect(header_, &TXTHeaderEditorItems::FocusPassed, this,
             [this](bool forwards) { FocusNextPane(Pane::Header, !forwards); });
-    connect(qApp, &QApplication::focusChanged, this, [this](QWidget* before, QWidget* now) {
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
         if (!now || now->window() != this) return;
-        if (qobject_cast<QMenuBar*>(now)) focusedBeforeMenu_ = before;
+        // On Wayland, an open menu also has the focus, and the menu bar gets it from there.
+        if (!qobject_cast<QMenuBar*>(now)) focusedBeforeMenu_ = now;
         emit StateChanged();
     });
     // With one account there is nothing to tell apart.

@@ -2381,6 +2381,8 @@ TEST_F(MessageEditor, ACommandOfTheMenuIsForTheFieldFromWhichItWasOpened) {
     QWidget* menu = nullptr;
     ASSERT_TRUE(Soon([&] { return (menu = QApplication::activePopupWidget()) != nullptr; }));
     EXPECT_TRUE(editor.Commands().FindProperty("Copy"_id)->IsEnabled());
+    emit qApp->focusChanged(menu, editor.focusWidget()); // as on Wayland, where a menu has the focus, too
+    EXPECT_TRUE(editor.Commands().FindProperty("Copy"_id)->IsEnabled());
     QTest::keyClick(menu, Qt::Key_Escape);
     QTest::keyClick(editor.windowHandle(), Qt::Key_Escape);
 }
