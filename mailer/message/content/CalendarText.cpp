@@ -68,6 +68,16 @@ std::string TimeText(const CalendarLine& property, bool isEnd) {
            (zone.empty() ? "" : " (" + std::string(zone) + ")");
 }
 
+// Returns the name of somebody, or else the address.
+std::string_view PersonOf(const CalendarLine& attendee) {
+    std::string_view name = attendee.Parameter("CN");
+    if (name.size() > 1 && name.starts_with('"') && name.ends_with('"'))
+        name = name.substr(1, name.size() - 2);
+    if (!Trim(name).empty()) return name;
+    constexpr std::string_view kScheme = "mailto:";
+    return attendee.value.substr(StartsWithNoCase(attendee.value, kScheme) ? kScheme.size() : 0);
+}
+
 std::vector<std::string> UnfoldedLines(std::string_view calendar) {
     std::vector<std::string> lines;
     for (const std::string_view line : SplitLines(calendar))
@@ -142,7 +152,8 @@ std::string DescribeCalendar(std::string_view calendar, std::string_view shownTe
                 times += FormatText(NamedText::CalendarEnd, TimeText(property, true)) + "\r\n";
             if (is("STATUS")) isCancelled |= EqualNoCase(Trim(property.value), "CANCELLED");
             if (is("ATTENDEE") && isAnswer)
-                answers.append(property.value).append(": ").append(property.Parameter("PARTSTAT")) += "\r\n";
+                answers.append(PersonOf(property)).append(": ").append(property.Parameter("PARTSTAT")) +=
+                    "\r\n";
         }
     }
     std::string text = title + "\r\n\r\n";

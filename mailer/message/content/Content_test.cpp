@@ -4,6 +4,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
+#include "message/content/CalendarText.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/ContentServices.h"
 #include "message/content/PartWriter.h"
@@ -104,6 +105,15 @@ TEST(Content, AnInvitationCanBeReadAndSaved) {
         else
             EXPECT_EQ(Trim(text), "Hello");
     }
+}
+
+TEST(Content, AnAnswerToAnInvitationNamesWhoAnswers) {
+    for (const auto& [attendee, person] :
+         {std::pair{";CN=\"Lee, Ann\":MAILTO:ann@a.test", "Lee, Ann"}, {":MAILTO:ann@a.test", "ann@a.test"}})
+        EXPECT_THAT(
+            DescribeCalendar("BEGIN:VCALENDAR\nMETHOD:REPLY\nBEGIN:VEVENT\nATTENDEE;PARTSTAT=ACCEPTED" +
+                             std::string(attendee) + "\nEND:VEVENT\nEND:VCALENDAR\n"),
+            HasSubstr("\n" + std::string(person) + ": ACCEPTED"));
 }
 
 TEST(Content, ReadsItsTextInTheRightCharset) {
