@@ -97,7 +97,8 @@ void TMsgInViewer::RunMessageCommand(TProperty& command) {
 
 void TMsgInViewer::PassOutwards(TProperty& command) {
     TProperty* outer = outer_.ListCommands().FindProperty(command.Id());
-    if (outer && outer->IsEnabled()) outer->Fire(command.GetInt());
+    // An attached message hides what would reach the message that it is attached to.
+    if (outer && outer->IsEnabled() && outer->IsVisible()) outer->Fire(command.GetInt());
 }
 
 }

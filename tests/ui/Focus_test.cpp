@@ -102,27 +102,44 @@ TEST_F(Focus, TheRedirectDialogOnlyShowsTheMessage) {
 }
 
 TEST_F(Focus, KeysInAnAttachedMessageActOnIt) {
-    const MessageId message = Store(kWithMessage);
-    ASSERT_TRUE(Select(message));
-    TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
-    ASSERT_TRUE(Soon([&] { return frame.ShownMessage() == message && frame.NextPart(true); }));
-    TMsgInViewer* attached = nullptr;
-    ASSERT_TRUE(Soon([&] {
-        attached = dynamic_cast<TMsgInViewer*>(frame.ActiveViewer());
-        return attached && attached->GetText().find("inner text") != std::string::npos;
-    }));
-    ASSERT_NO_FATAL_FAILURE(Enter(attached->Frame().ActiveViewer()->GetView()));
+    ASSERT_TRUE(Confirmations(services_->config, services_->prompts)
+                    .SetAsked(Confirmation::DeleteFromPreview, false));
+    const std::string fromAList =
+        "From: carl@example.org\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nouter text\r\n"
+        "--b\r\nContent-Type: message/rfc822\r\n\r\nFrom: dora@example.org\r\nContent-Type: multipart/mixed; "
+        "boundary=c\r\n\r\n--c\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n"
+        "From: eva@example.org\r\n\r\ninner text\r\n--c\r\n\r\nfooter\r\n--c--\r\n--b--\r\n";
+    for (const std::string& text : {std::string(kWithMessage), fromAList}) {
+        const MessageId message = Store(text);
+        ASSERT_TRUE(Select(message));
+        TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
+        ASSERT_TRUE(Soon([&] { return frame.ShownMessage() == message && frame.NextPart(true); }));
+        TMsgInViewer* attached = nullptr;
+        ASSERT_TRUE(Soon([&] {
+            attached = dynamic_cast<TMsgInViewer*>(frame.ActiveViewer());
+            return attached && attached->GetText().find("inner text") != std::string::npos;
+        }));
+        viewer::TMsgPartViewer* shown = attached;
+        while (auto* nested = dynamic_cast<TMsgInViewer*>(shown)) shown = nested->Frame().ActiveViewer();
+        QWidget& page = shown->GetView();
+        ASSERT_NO_FATAL_FAILURE(Enter(page));
+        // Without a click, the keys would count as meant for the editor before.
+        QTest::mouseClick(program_.Window().windowHandle(), Qt::LeftButton, {},
+                          page.mapTo(&program_.Window(), page.rect().center()));
 
-    for (const Qt::KeyboardModifiers keys : {Qt::NoModifier, Qt::ShiftModifier, Qt::ControlModifier})
-        Press(program_.Window(), Qt::Key_Delete, keys);
-    EXPECT_FALSE(QApplication::activeModalWidget());
-    EXPECT_TRUE(IsLive(message));
+        for (const Qt::KeyboardModifiers keys : {Qt::NoModifier, Qt::ShiftModifier, Qt::ControlModifier})
+            Press(program_.Window(), Qt::Key_Delete, keys);
+        EXPECT_FALSE(QApplication::activeModalWidget());
 
-    Press(program_.Window(), Qt::Key_R, Qt::ControlModifier);
-    const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
-    ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
-    EXPECT_THAT(editors.front().window->windowTitle().toStdString(),
-                ::testing::HasSubstr("dora@example.org"));
+        Press(program_.Window(), Qt::Key_R, Qt::ControlModifier);
+        const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
+        ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
+        EXPECT_THAT(editors.front().window->windowTitle().toStdString(),
+                    ::testing::HasSubstr("dora@example.org"));
+        editors.front().window->close();
+        ASSERT_TRUE(Soon([&] { return editors.empty(); }));
+        EXPECT_TRUE(IsLive(message)) << text;
+    }
 }
 
 TEST_F(Focus, KeysInAMessageThatAListHasWrappedActOnTheOuterOne) {
