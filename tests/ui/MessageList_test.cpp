@@ -460,6 +460,20 @@ TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
         frame->Fire("QSearchFilter"_id);
         EXPECT_TRUE(Soon(isFound)) << "the search left the list";
     }
+    // Each search goes on filtering the list that it was made in.
+    const auto selectLastSearch = [&] { bar.setCurrentIndex(bar.count() - 2); };
+    select("All");
+    ASSERT_TRUE(shows(0));
+    selectLastSearch();
+    EXPECT_TRUE(shows(2));
+    select("All");
+    ASSERT_TRUE(shows(0));
+    box.setEditText("x");
+    frame->Fire("QSearchFilter"_id);
+    select("Two");
+    ASSERT_TRUE(shows(2));
+    selectLastSearch();
+    EXPECT_TRUE(shows(0));
     services->selection.SelectFolder(services->store.Folders(*account).Outbox());
     EXPECT_TRUE(shows(0));
 }

@@ -133,13 +133,15 @@ void ListTabs::Select(const Tab& tab) {
     if (tab.kind == Tab::All) frame_.Model().RemoveFilterModes({FilterMode::Command});
     if (tab.kind != Tab::Information && !(definition && definition->Get(TabProperty::KeepsFilters)))
         frame_.Model().RemoveFilterModes({FilterMode::SearchTab, FilterMode::Tab});
+    if (const auto searched = searchedLists_.find(tab.text); searched != searchedLists_.end())
+        return Activate(searched->second);
     const bool keepsList =
-        tab.kind == Tab::Search || // It searches the list on display.
-        (definition && definition->Get(TMessageListTab::kFolderChoice) == int(TabFolders::Unchanged));
+        definition && definition->Get(TMessageListTab::kFolderChoice) == int(TabFolders::Unchanged);
     Activate(keepsList ? frame_.Model().Holder() : nullptr);
 }
 
 void ListTabs::SourceChanged() {
+    searchedLists_.clear();
     const TMessageListTab* definition = DefinitionOf(selected_);
     // A tab with folders of its own would hide the folder that the user has just chosen.
     if (definition && definition->Get(TMessageListTab::kFolderChoice) >= int(TabFolders::Listed))
@@ -186,6 +188,7 @@ void ListTabs::SelectSearch(const std::string& text) {
         searches_.push_back(text);
         RebuildTabs();
     }
+    searchedLists_[text] = frame_.ShowsSource() ? nullptr : frame_.Model().Holder();
     Select({Tab::Search, 0, text});
 }
 
@@ -195,6 +198,7 @@ void ListTabs::Close(Tab tab) {
         Store(*definition);
     } else if (tab.kind == Tab::Search) {
         std::erase(searches_, tab.text);
+        searchedLists_.erase(tab.text);
         RebuildTabs();
     }
 }

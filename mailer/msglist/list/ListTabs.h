@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -69,6 +70,8 @@ private:
     std::vector<Tab> tabs_;
     Tab selected_;
     std::vector<std::string> searches_;
+    // The list that each search filters; null for the source's. Another source ends that.
+    std::map<std::string, TMLHolders::Holder> searchedLists_;
 };
 
 }
