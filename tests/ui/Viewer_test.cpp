@@ -175,7 +175,7 @@ TEST_F(Viewer, TheLabelsOfANarrowHeaderCoverNoText) {
     EXPECT_TRUE(Find<QWidget>("lDate").isVisible());
     frame_->setFixedWidth(180);
     ASSERT_TRUE(Eventually([&] { return frame_->Header().width() == 180 && sender.width() < 180; }));
-    EXPECT_LT(label->geometry().right(), sender.x());
+    EXPECT_TRUE(Eventually([&] { return label->geometry().right() < sender.x(); }));
 }
 
 TEST_F(Viewer, APaneBelowALowMessageLeavesTheHeaderWhole) {
