@@ -1494,7 +1494,8 @@ TEST_F(MessageEditor, APhotoThatIsShownSmallerIsForwardedWhole) {
     const QByteArray photo = PictureOfImage(image)->bytes;
     const MessageId letter = Receive(
         "From: bob@x.org\r\nSubject: s\r\nContent-Type: multipart/related; boundary=x\r\n\r\n--x\r\n"
-        "Content-Type: text/html\r\n\r\n<img src='cid:a' width=400 height=250>\r\n--x\r\n"
+        "Content-Type: text/html\r\n\r\n<img src='cid:a' width=400 height=250><img src='cid:a' width=80 "
+        "height=50>\r\n--x\r\n"
         "Content-Type: image/jpeg; name=a.jpg\r\nContent-ID: <a>\r\n"
         "Content-Transfer-Encoding: base64\r\n\r\n" +
         photo.toBase64().toStdString() + "\r\n--x--\r\n");
@@ -1505,6 +1506,7 @@ TEST_F(MessageEditor, APhotoThatIsShownSmallerIsForwardedWhole) {
     };
     TMsgEditor& forward = Respond(Response::ForwardAsText, {letter});
     EXPECT_EQ(sizeOf(forward), photo.size());
+    EXPECT_EQ(forward.Body().GetContent().related.size(), 1u);
     Type(forward, "bob@mail.test");
     Run(forward, "Draft"_id);
     WaitForClose();

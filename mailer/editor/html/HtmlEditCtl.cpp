@@ -51,12 +51,12 @@ class RelatedParts {
 public:
     std::string AddressOf(const Picture& original, QSize shown) {
         if (original.bytes.isEmpty()) return original.IsRemote() ? original.source : std::string();
-        std::string& address = addresses_[{&original, shown.isEmpty() ? original.size.width() : shown.width(),
-                                           shown.isEmpty() ? original.size.height() : shown.height()}];
-        if (!address.empty()) return address;
         // The recipient may want to print a photo.
-        const Picture picture =
-            original.keepsFile || shown == FittingSize(original) ? original : Resized(original, shown);
+        const bool isWhole = shown.isEmpty() || original.keepsFile || shown == FittingSize(original);
+        const QSize size = isWhole ? original.size : shown;
+        std::string& address = addresses_[{&original, size.width(), size.height()}];
+        if (!address.empty()) return address;
+        const Picture picture = Resized(original, size);
         const Ref<TAttach> part =
             MakeRef<TAttach>(BodyOfBytes(picture.bytes.toStdString()), Origin::ChosenFile);
         part->fileName = picture.fileName.empty() ? "int_" + std::to_string(++unnamed_) + ExtensionOf(picture)
