@@ -42,13 +42,14 @@ protected:
         view->LoadPart({.text = html + "<p>The end"});
         return Soon([&] { return view->GetText().ends_with("The end"); });
     }
-    bool IsRedAt(int x, int y) { return view->GetView().grab().toImage().pixelColor(x, y) == Qt::red; }
+    QColor ColorAt(int x, int y) { return view->GetView().grab().toImage().pixelColor(x, y); }
+    bool IsRedAt(int x, int y) { return ColorAt(x, y) == Qt::red; }
 
     std::optional<std::string> RequestPicture(std::string_view address, const std::string&) override {
         requested.emplace(address);
         if (!address.starts_with("cid:") && !allowsRemote) return std::nullopt;
         QImage picture(1, 1, QImage::Format_RGB32);
-        picture.fill(Qt::red);
+        picture.fill(pictureColor);
         QBuffer file;
         picture.save(&file, "PNG");
         return file.data().toStdString();
@@ -62,6 +63,7 @@ protected:
     std::set<std::string> requested;
     std::vector<std::string> followed;
     bool allowsRemote = false;
+    QColor pictureColor = Qt::red;
     int failures = 0;
     std::unique_ptr<BrowserEngine> engine;
     std::unique_ptr<viewer::TMsgPartViewer> view;
@@ -93,7 +95,7 @@ TEST_F(BrowserView, ADocumentReachesNothingButPicturesOfTheFrame) {
 // A request that is redirected twice crashes the engine, and the address of the second one is that of another
 // document.
 TEST_F(BrowserView, APictureOfAnotherDocumentIsNeverRequested) {
-    ASSERT_TRUE(Show("<img src='lsp://mail/r/999/6369643a78'><img src='cid:own'>"));
+    ASSERT_TRUE(Show("<img src='lsp://9.mail.invalid/r/9/6369643a78'><img src='cid:own'>"));
     EXPECT_TRUE(Soon([&] { return requested.contains("cid:own"); }));
     EXPECT_THAT(requested, ElementsAre("cid:own"));
 
@@ -115,6 +117,16 @@ TEST_F(BrowserView, ShowsOwnPicturesAtOnceAndRemoteOnesWhenTheyArrive) {
     view->PicturesArrived();
     EXPECT_TRUE(Soon([&] { return IsRedAt(80, 30); }));
     EXPECT_THAT(requested, ElementsAre("cid:Logo@x", "https://x.test/a?b=1"));
+}
+
+// Many shops call the code on each ticket "cid:qrcode".
+TEST_F(BrowserView, ShowsNoPictureOfAnEarlierMessageThatHadTheSameName) {
+    const std::string html = "<img src=cid:qrcode width=50 height=50>";
+    ASSERT_TRUE(Show(html));
+    ASSERT_TRUE(Soon([&] { return IsRedAt(30, 30); }));
+    pictureColor = Qt::blue;
+    ASSERT_TRUE(Show(html));
+    EXPECT_TRUE(Soon([&] { return ColorAt(30, 30) == Qt::blue; }));
 }
 
 TEST_F(BrowserView, FindsSelectsAndScrollsToTheEnd) {

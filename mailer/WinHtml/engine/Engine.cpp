@@ -57,13 +57,22 @@ void Reply(QWebEngineUrlRequestJob& job, const char* type, const QByteArray& byt
 
 }
 
-int DocumentServer::Add(Document document) {
-    documents_.emplace(++lastKey_, std::move(document));
-    return lastKey_;
+DocumentServer::Key DocumentServer::Add(Document document, int message) {
+    documents_.emplace(++lastLoad_, std::move(document));
+    return {message ? message : lastLoad_, lastLoad_};
 }
 
-QUrl DocumentServer::AddressOf(int key) { return QUrl(QStringLiteral("lsp://mail/%1").arg(key)); }
-QString DocumentServer::PicturePrefixOf(int key) { return kPictures + QStringLiteral("%1/").arg(key); }
+QUrl DocumentServer::AddressOf(const Key& key) {
+    return QUrl(QStringLiteral("lsp://%1%2/%3").arg(key.message).arg(kDomain).arg(key.load));
+}
+
+bool DocumentServer::IsPicture(const QUrl& url) {
+    return url.host().endsWith(kDomain) && url.path().startsWith("/r/");
+}
+
+QString DocumentServer::PicturePrefixOf(const Key& key) {
+    return QStringLiteral("lsp://%1%2/r/%3/").arg(key.message).arg(kDomain).arg(key.load);
+}
 
 void DocumentServer::requestStarted(QWebEngineUrlRequestJob* job) {
     const QString path = job->requestUrl().path();

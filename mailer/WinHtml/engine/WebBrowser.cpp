@@ -78,7 +78,8 @@ QByteArray WithPolicy(const std::string& utf8) {
 // Returns an address as the document wrote it, as far as that is known.
 QUrl AsWritten(const QUrl& url) {
     if (url.scheme() != "lsp") return url;
-    if (url.host() != "mail") return QUrl("https:" + url.toString(QUrl::RemoveScheme | QUrl::FullyEncoded));
+    if (!url.host().endsWith(DocumentServer::kDomain))
+        return QUrl("https:" + url.toString(QUrl::RemoveScheme | QUrl::FullyEncoded));
     return QUrl(url.toString(QUrl::RemoveScheme | QUrl::RemoveAuthority | QUrl::FullyEncoded).mid(1));
 }
 
@@ -94,7 +95,7 @@ std::time_t ProcessorSeconds(qint64 process) {
 // Admits the current document, and turns each of its pictures into a request to the document server.
 class RequestFilter final : public QWebEngineUrlRequestInterceptor {
 public:
-    int key = 0;
+    DocumentServer::Key key;
 
     void interceptRequest(QWebEngineUrlRequestInfo& request) override {
         const QUrl url = request.requestUrl();
@@ -104,7 +105,7 @@ public:
                           url != DocumentServer::AddressOf(key));
         // A redirected request comes here again, and the next document may have replaced the key by then.
         // Redirecting it a second time crashes the engine.
-        else if (url.toString().startsWith(DocumentServer::kPictures))
+        else if (DocumentServer::IsPicture(url))
             request.block(!url.toString().startsWith(prefix));
         else if (url.scheme() != "data")
             request.redirect(QUrl(prefix + AsWritten(url).toEncoded().toHex()));
@@ -264,7 +265,7 @@ TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserE
 // The page calls pending callbacks while it is destroyed. Without a key, they do nothing.
 TWinWebBrowser::~TWinWebBrowser() {
     page_.disconnect(&view_);
-    session_->server.Remove(std::exchange(filter_.key, 0));
+    session_->server.Remove(std::exchange(filter_.key, {}));
 }
 
 void TWinWebBrowser::Load(std::string utf8) {
@@ -272,6 +273,7 @@ void TWinWebBrowser::Load(std::string utf8) {
     wantedTop_ = 0;
     waitingFind_ = {};
     patience_ = std::chrono::seconds(1);
+    filter_.key.message = 0;
     Navigate();
 }
 
@@ -286,7 +288,7 @@ void TWinWebBrowser::Navigate() {
     isNavigating_ = true;
     text_.clear();
     session_->server.Remove(filter_.key);
-    filter_.key = session_->server.Add({html_, &events_});
+    filter_.key = session_->server.Add({html_, &events_}, filter_.key.message);
     if (!loadWatch_.isActive()) {
         secondsBeforeLoad_ = ProcessorSeconds(page_.renderProcessPid());
         loadWatch_.start(std::chrono::seconds(1));
