@@ -48,7 +48,7 @@ protected:
     std::optional<std::string> RequestPicture(std::string_view address, const std::string&) override {
         requested.emplace(address);
         if (!address.starts_with("cid:") && !allowsRemote) return std::nullopt;
-        QImage picture(1, 1, QImage::Format_RGB32);
+        QImage picture(pictureSize, QImage::Format_RGB32);
         picture.fill(pictureColor);
         QBuffer file;
         picture.save(&file, "PNG");
@@ -64,6 +64,7 @@ protected:
     std::vector<std::string> followed;
     bool allowsRemote = false;
     QColor pictureColor = Qt::red;
+    QSize pictureSize{1, 1};
     int failures = 0;
     std::unique_ptr<BrowserEngine> engine;
     std::unique_ptr<viewer::TMsgPartViewer> view;
@@ -127,6 +128,16 @@ TEST_F(BrowserView, ShowsNoPictureOfAnEarlierMessageThatHadTheSameName) {
     pictureColor = Qt::blue;
     ASSERT_TRUE(Show(html));
     EXPECT_TRUE(Soon([&] { return ColorAt(30, 30) == Qt::blue; }));
+}
+
+TEST_F(BrowserView, FitsAPhotoIntoTheWindow) {
+    pictureSize = {4000, 40};
+    for (const auto& [html, fits] : {std::pair("<img src=cid:photo width=2000>", false),
+                                     {"<img src=cid:photo>", true},
+                                     {"<table><td><img src=cid:photo></table>", false}}) {
+        ASSERT_TRUE(Show(html));
+        EXPECT_TRUE(Soon([&] { return IsRedAt(30, 11) && IsRedAt(396, 11) == !fits; })) << html;
+    }
 }
 
 TEST_F(BrowserView, FindsSelectsAndScrollsToTheEnd) {

@@ -31,6 +31,11 @@ constexpr char kPolicy[] =
     "http: "
     "https:; style-src 'unsafe-inline'; form-action 'none'; base-uri 'none'\">";
 
+// Phones send photos at full size. Newsletters make their columns as wide as the pictures in them.
+constexpr char kPhotoStyle[] =
+    "<style>:where(img:not([width], [height], [style*=width i], [style*=height i], table img))"
+    " {max-width: 100%}</style>";
+
 constexpr char kTextScript[] = "document.documentElement.innerText";
 
 constexpr char kSelectionScript[] =
@@ -72,7 +77,8 @@ QByteArray WithPolicy(const std::string& utf8) {
                                             QRegularExpression::CaseInsensitiveOption);
     QByteArray html = QByteArray::fromStdString(utf8);
     if (html.startsWith("\xEF\xBB\xBF")) html.remove(0, 3);
-    return html.insert(doctype.match(QString::fromLatin1(html.left(1024))).capturedLength(), kPolicy);
+    return html.insert(doctype.match(QString::fromLatin1(html.left(1024))).capturedLength(),
+                       QByteArray(kPolicy) + kPhotoStyle);
 }
 
 // Returns an address as the document wrote it, as far as that is known.

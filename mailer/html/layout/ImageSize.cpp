@@ -27,6 +27,12 @@ Size SizeOfPicture(Size wanted, Size natural) {
     return natural;
 }
 
+bool IsInTable(const TFormatObj& object) {
+    const TFormatBox* box = object.parent;
+    while (box && box->kind != FormatKind::Table) box = box->parent;
+    return box;
+}
+
 }
 
 void SizeImage(TFormatIMG& image, std::optional<Size> natural, std::optional<int> containerWidth,
@@ -40,7 +46,11 @@ void SizeImage(TFormatIMG& image, std::optional<Size> natural, std::optional<int
     image.showsPlaceholder = !image.isAvailable && !isSpacerSide(size.width) && !isSpacerSide(size.height);
 
     if (image.isAvailable) {
+        const bool hasOwnSize = size.width > 0 || size.height > 0;
         size = SizeOfPicture(size, {LimitWidth(natural->width), LimitWidth(natural->height)});
+        // Phones send photos at full size. The columns of a newsletter rely on the width of their pictures.
+        if (!hasOwnSize && containerWidth && size.width > *containerWidth && !IsInTable(image))
+            size = SizeOfPicture({std::max(*containerWidth, 1), 0}, size);
     } else if (image.showsPlaceholder) {
         // The placeholder always has a frame. It is inside the author's size, so that the layout is the
         // same as with the picture.

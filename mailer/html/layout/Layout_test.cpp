@@ -160,6 +160,10 @@ TEST(Layout, PlacesBoxesLinesAndPictures) {
         {"<img src=200x100 hspace=4 vspace=2 align=left>X", {208, 0, 10, 20}},
         {"<img id=x src=200x100 width=50%>", {0, 0, 300, 150}},
         {"<table width=100><td><img id=x src=200x100 width=100%></table>", {0, 0, 100, 50}},
+        {"<div style='width:100px'><img id=x src=200x100>", {0, 0, 100, 50}},
+        {"<div style='width:100px'><p style='float:left'><img id=x src=200x100>", {0, 0, 100, 50}},
+        {"<div style='width:100px'><img id=x src=200x100 width=150>", {0, 0, 150, 75}},
+        {"<div style='width:100px'><table><td><img id=x src=200x100></table>", {0, 0, 200, 100}},
         {"<img id=x src=missing width=600>", {0, 0, 600, 22}},
         {"<img id=x src=missing width=1 height=1>", {0, 0, 1, 1}},
         // Tables
