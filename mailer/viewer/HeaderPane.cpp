@@ -253,6 +253,7 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
     line_->addWidget(date_, 0, Qt::AlignTop);
     line_->addSpacing(6);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
+    frame_.installEventFilter(this);
 
     connect(pictureMenu_, &QMenu::aboutToShow, this, &HeaderPane::FillPictureMenu);
     connect(pictures_, &QToolButton::clicked, this,
@@ -336,13 +337,19 @@ void HeaderPane::ShowDate() {
     FitControls();
 }
 
-// In a narrow pane, or with a large font, the header fields need the whole width.
+// In a narrow pane, or with a large font, the header fields need the whole width. In a pane that is also low,
+// a line of its own would push them together, so the button for pictures loses its text instead.
 void HeaderPane::FitControls() {
     const int spare = width() - kLeastFieldChars * grid_->fontMetrics().averageCharWidth();
     const int dateWidth = date_->text().isEmpty() ? 0 : date_->sizeHint().width();
     date_->setVisible(dateWidth > 0 && dateWidth <= spare);
     const int room = spare - (date_->isHidden() ? 0 : dateWidth);
-    QHBoxLayout* const place = pictures_->sizeHint().width() <= room ? line_ : nextLine_;
+    pictures_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    const QSize button = pictures_->sizeHint();
+    const bool isNarrow = button.width() > room;
+    const bool isLow = 2 * (grid_->sizeHint().height() + button.height()) > frame_.height();
+    if (isNarrow && isLow) pictures_->setToolButtonStyle(Qt::ToolButtonIconOnly);
+    QHBoxLayout* const place = isNarrow && !isLow ? nextLine_ : line_;
     if (place->indexOf(pictures_) >= 0) return;
     (place == line_ ? nextLine_ : line_)->removeWidget(pictures_);
     place->insertWidget(place == line_ ? place->indexOf(attachments_) : 0, pictures_, 0, Qt::AlignVCenter);
@@ -472,6 +479,7 @@ void HeaderPane::RefreshPictureButton() {
     const std::size_t count = frame_.BlockedPictures().size();
     pictures_->setText(count == 1 ? Lng(NamedText::ViewerBlockedOne)
                                   : Lng(NamedText::ViewerBlockedMany, CountText(count)));
+    pictures_->setToolTip(pictures_->text());
     pictures_->setVisible(count > 0);
     FitControls();
     UpdateVisible();
@@ -501,6 +509,11 @@ void HeaderPane::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     // The grid, which supplies the colour, gets its new palette after this event.
     if (event->type() == QEvent::PaletteChange) QTimer::singleShot(0, this, &HeaderPane::ColorDate);
+}
+
+bool HeaderPane::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == &frame_ && event->type() == QEvent::Resize) FitControls();
+    return QWidget::eventFilter(watched, event);
 }
 
 void HeaderPane::resizeEvent(QResizeEvent* event) {

@@ -8,6 +8,7 @@
 #include <QMessageBox>
 #include <QTabBar>
 #include <QTextEdit>
+#include <QToolButton>
 #include <QTreeWidget>
 #include <atomic>
 #include <cstdint>
@@ -176,6 +177,21 @@ TEST_F(Viewer, TheLabelsOfANarrowHeaderCoverNoText) {
     frame_->setFixedWidth(180);
     ASSERT_TRUE(Eventually([&] { return frame_->Header().width() == 180 && sender.width() < 180; }));
     EXPECT_TRUE(Eventually([&] { return label->geometry().right() < sender.x(); }));
+}
+
+TEST_F(Viewer, TheButtonForPicturesLeavesTheHeaderOfALowPaneWhole) {
+    Show(Html("<img src='http://127.0.0.1.example.invalid/a.gif'>"));
+    auto& button = Find<QToolButton>("pnImgDwnload");
+    ASSERT_TRUE(Eventually([&] { return button.isVisible(); }));
+    const HeaderPane& header = frame_->Header();
+    const auto isWhole = [&] { return header.height() == header.sizeHint().height(); };
+    frame_->setFixedSize(300, 600);
+    EXPECT_TRUE(Eventually([&] { return button.y() > header.Grid().geometry().bottom() && isWhole(); }));
+    frame_->setFixedSize(300, 120);
+    EXPECT_TRUE(Eventually([&] { return button.width() < 50 && frame_->height() == 120 && isWhole(); }))
+        << button.width() << ", " << header.height() << " of " << header.sizeHint().height();
+    frame_->setFixedSize(300, 600);
+    EXPECT_TRUE(Eventually([&] { return button.width() > 50; }));
 }
 
 TEST_F(Viewer, APaneBelowALowMessageLeavesTheHeaderWhole) {
