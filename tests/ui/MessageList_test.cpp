@@ -406,6 +406,16 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     EXPECT_EQ(frame->Model().GetAcceptedCount(), 10u);
 }
 
+TEST_F(MessageList, TheStartSelectsTheMessageThatWasReadLast) {
+    TMailFolder& folder = *services->store.Folders(*account).Trash();
+    ASSERT_TRUE(folder.Handle()->OpenBase()->AddMessages(std::array{Letter(1, ""), Letter(2, "")}));
+    folder.Set(FolderProperty::FocusedNumber, 2 + 1); // of the second message
+    services->selection.SelectFolder(&folder);
+    ASSERT_TRUE(frame->Model().IsBusy());
+    frame->Lists().Begin();
+    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == MessageId{folder.Number(), 2}; }));
+}
+
 // A list that is still being filled, such as that of a running search.
 struct FillingList final : TMsgListHolder {
     using TMsgListHolder::TMsgListHolder;

@@ -89,6 +89,8 @@ public:
     // Returns null if the message is gone.
     Ref<TMailMessage> ReadMessage(MessageId message) const;
 
+    // Shows the selected folder, with the focus on the message that was read there last.
+    void FollowSelection();
     // Shows a holder in place of the source's; null returns to the source.
     void ShowHolder(TMLHolders::Holder holder);
     // Returns false while a tab shows other folders, so that the tab "All" has another list.
@@ -112,7 +114,6 @@ protected:
 
 private:
     void BuildControls();
-    void FollowSelection();
     TMLHolders::Holder SourceHolder() const;
     void ModelChanged();
     // Shows in the status bar where the message is now that something else has moved or deleted.

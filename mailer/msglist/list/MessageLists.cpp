@@ -69,7 +69,7 @@ MessageLists::MessageLists(Services& services) : services_(services), holders_(s
 }
 
 // Later features may have registered another kind of holder for the selected folder.
-void MessageLists::Begin() { main_->Tabs().SourceChanged(); }
+void MessageLists::Begin() { main_->FollowSelection(); }
 
 void MessageLists::StopThreads() {
     for (TMessageListFrame* frame : frames_) frame->Closing(false);
