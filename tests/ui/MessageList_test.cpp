@@ -488,6 +488,34 @@ TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
     EXPECT_TRUE(shows(0));
 }
 
+TEST_F(MessageList, ASearchKeepsTheFilterOfTheTabThatItWasMadeOn) {
+    NewMessage flagged = NewMessage::FromBytes("Subject: Boats\r\n\r\n.");
+    flagged.flags = MessageFlag::Flagged;
+    std::vector<NewMessage> messages;
+    messages.push_back(NewMessage::FromBytes("Subject: Boats\r\n\r\n."));
+    messages.push_back(std::move(flagged));
+    Add(messages);
+    auto tab = std::make_unique<TMessageListTab>();
+    tab->Set(TMessageListTab::kFolderChoice, int(TabFolders::Current));
+    tab->Set(TMessageListTab::kQuickFlags, true);
+    tab->Set(TMessageListTab::kFlagged, true);
+    services->config.Put(std::move(tab));
+    frame->Lists().UpdateAllMessageLists(MessageLists::Update::Tabs);
+    auto& bar = program.Find<QTabBar>("MLVTabs");
+    const auto shows = [&](std::size_t count) {
+        return Soon(
+            [&] { return frame->Model().IsFilterShown() && frame->Model().GetAcceptedCount() == count; });
+    };
+    bar.setCurrentIndex(1);
+    ASSERT_TRUE(shows(1));
+    program.Find<QComboBox>("eSearch").setEditText("boats");
+    frame->Fire("QSearchFilter"_id);
+    EXPECT_TRUE(frame->Tabs().IsSearchSelected());
+    EXPECT_TRUE(shows(1)) << frame->Model().GetAcceptedCount();
+    bar.setCurrentIndex(0);
+    EXPECT_TRUE(shows(2));
+}
+
 TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {
     AddNumbered(5);
     const auto fill = [&] {

@@ -134,7 +134,7 @@ void ListTabs::Select(const Tab& tab) {
     if (tab.kind != Tab::Information && !(definition && definition->Get(TabProperty::KeepsFilters)))
         frame_.Model().RemoveFilterModes({FilterMode::SearchTab, FilterMode::Tab});
     if (const auto searched = searchedLists_.find(tab.text); searched != searchedLists_.end())
-        return Activate(searched->second);
+        return Activate(searched->second.holder);
     const bool keepsList =
         definition && definition->Get(TMessageListTab::kFolderChoice) == int(TabFolders::Unchanged);
     Activate(keepsList ? frame_.Model().Holder() : nullptr);
@@ -157,8 +157,10 @@ void ListTabs::Activate(const TMLHolders::Holder& present) {
     if (selected_.kind == Tab::Search)
         frame_.Model().SetQuickFilter(
             TXTMLFilter::OfSubText(selected_.text, TXTMLFilter::InAll, FilterMode::SearchTab));
-    if (definition)
-        for (TXTMLFilter& filter : ParseQuickFilterText(definition->GetFlagsText(), FilterMode::Tab))
+    const auto searched = searchedLists_.find(selected_.text);
+    if (const TMessageListTab* filtering =
+            searched == searchedLists_.end() ? definition : DefinitionOf(searched->second.tab))
+        for (TXTMLFilter& filter : ParseQuickFilterText(filtering->GetFlagsText(), FilterMode::Tab))
             frame_.Model().SetQuickFilter(std::move(filter));
     frame_.ShowHolder(definition && !present ? HolderOf(*definition) : present);
     if (selected_.kind == Tab::Information) frame_.ShowInformation();
@@ -188,7 +190,9 @@ void ListTabs::SelectSearch(const std::string& text) {
         searches_.push_back(text);
         RebuildTabs();
     }
-    searchedLists_[text] = frame_.ShowsSource() ? nullptr : frame_.Model().Holder();
+    const auto outer = searchedLists_.find(selected_.text);
+    searchedLists_[text] = {frame_.ShowsSource() ? nullptr : frame_.Model().Holder(),
+                            outer == searchedLists_.end() ? selected_ : outer->second.tab};
     Select({Tab::Search, 0, text});
 }
 

@@ -70,8 +70,12 @@ private:
     std::vector<Tab> tabs_;
     Tab selected_;
     std::vector<std::string> searches_;
-    // The list that each search filters; null for the source's. Another source ends that.
-    std::map<std::string, TMLHolders::Holder> searchedLists_;
+    struct SearchedList {
+        TMLHolders::Holder holder; // null for the source's
+        Tab tab;                   // whose filter it has
+    };
+    // The list that each search filters. Another source ends that.
+    std::map<std::string, SearchedList> searchedLists_;
 };
 
 }
