@@ -1,5 +1,6 @@
 #include "html/view/DocumentPainter.h"
 
+#include <QPaintEngine>
 #include <QPainter>
 
 #include "html/controls/Drawing.h"
@@ -225,11 +226,15 @@ private:
         while (text.ends_with(u' ') || text.ends_with(kLineEndChar)) text.remove_suffix(1);
         for (; text.starts_with(u' '); text.remove_prefix(1)) baseline.rx() += font.spaceWidth;
         if (text.empty()) return;
-        painter_.setFont(static_cast<const TDtdFontWin&>(font).FontFor(text, isRightToLeft));
+        const auto& qtFont = static_cast<const TDtdFontWin&>(font);
+        painter_.setFont(qtFont.FontFor(text, isRightToLeft));
         painter_.setPen(color);
         // Otherwise the text has only letters that run from left to right.
         if (isRightToLeft) painter_.setLayoutDirection(Qt::RightToLeft);
-        painter_.drawText(baseline, BorrowQString(text));
+        if (painter_.paintEngine()->type() == QPaintEngine::Pdf) // also that of a printer
+            qtFont.DrawInPdf(painter_, baseline, text);
+        else
+            painter_.drawText(baseline, BorrowQString(text));
         if (isRightToLeft) painter_.setLayoutDirection(Qt::LayoutDirectionAuto);
     }
 

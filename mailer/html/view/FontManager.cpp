@@ -1,5 +1,10 @@
 #include "html/view/FontManager.h"
 
+#include <QGlyphRun>
+#include <QImage>
+#include <QPainter>
+#include <QRawFont>
+#include <QTextBoundaryFinder>
 #include <QTextLayout>
 #include <bit>
 
@@ -13,6 +18,7 @@ namespace {
 
 constexpr std::size_t kMaxFamilyListBytes = 400;
 constexpr qsizetype kMaxRememberedWords = 20'000;
+constexpr qsizetype kMaxRememberedPictures = 200;
 
 // Returns true for characters whose glyph does not depend on their neighbours.
 bool IsSimple(char16_t c) {
@@ -36,6 +42,9 @@ QTextLine LayOutLine(QTextLayout& layout) {
     layout.endLayout();
     return line;
 }
+
+// Whether the glyphs are coloured bitmaps, like those of emoji.
+bool HasPictures(const QGlyphRun& run) { return !run.rawFont().fontTable("CBLC").isEmpty(); }
 
 // Qt knows neither the generic names of CSS nor which free fonts have the metrics of the usual mail fonts.
 struct Substitute {
@@ -123,6 +132,55 @@ int TDtdFontWin::CaretIndex(std::u16string_view text, float x) const {
 
 const QFont& TDtdFontWin::FontFor(std::u16string_view text, bool isRightToLeft) const {
     return IsSimpleText(text) && !isRightToLeft ? plain_ : shaped_;
+}
+
+void TDtdFontWin::DrawAsPictures(QPainter& painter, QPointF origin, const QGlyphRun& run) const {
+    constexpr int kSide = 128; // as in the usual fonts
+    const QList<quint32> glyphs = run.glyphIndexes();
+    for (qsizetype i = 0; i < glyphs.size(); ++i) {
+        const QRectF bounds = run.rawFont().boundingRect(glyphs[i]);
+        if (bounds.isEmpty()) continue;
+        // A PDF stores the same picture only once.
+        if (pictures_.size() >= kMaxRememberedPictures && !pictures_.contains(glyphs[i])) pictures_.clear();
+        QImage& picture = pictures_[glyphs[i]];
+        if (picture.isNull()) {
+            picture = QImage(kSide, kSide, QImage::Format_ARGB32_Premultiplied);
+            picture.fill(Qt::transparent);
+            QGlyphRun glyph;
+            glyph.setRawFont(run.rawFont());
+            glyph.setGlyphIndexes({glyphs[i]});
+            glyph.setPositions({-bounds.topLeft()});
+            QPainter target(&picture);
+            target.scale(kSide / bounds.width(), kSide / bounds.height());
+            target.drawGlyphRun({}, glyph);
+        }
+        painter.drawImage(bounds.translated(origin + run.positions()[i]), picture);
+    }
+}
+
+void TDtdFontWin::DrawInPdf(QPainter& painter, QPointF baseline, std::u16string_view text) const {
+    const QString whole = BorrowQString(text);
+    if (IsSimpleText(text)) return painter.drawText(baseline, whole);
+    QTextLayout layout(whole, shaped_);
+    const QTextLine line = LayOutLine(layout);
+    const QList<QGlyphRun> runs = layout.glyphRuns();
+    if (std::ranges::none_of(runs, HasPictures)) return painter.drawText(baseline, whole);
+    for (const QGlyphRun& run : runs)
+        if (HasPictures(run)) DrawAsPictures(painter, baseline - QPointF(0, line.ascent()), run);
+
+    int start = 0; // of the text that has not been painted yet
+    const auto drawUpTo = [&](int end) {
+        const double x = std::min(line.cursorToX(start), line.cursorToX(end));
+        if (start < end) painter.drawText(baseline + QPointF(x, 0), whole.mid(start, end - start));
+    };
+    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, whole);
+    for (int at = 0, next = 0; at < whole.size(); at = next) {
+        next = static_cast<int>(characters.toNextBoundary());
+        if (std::ranges::none_of(layout.glyphRuns(at, next - at), HasPictures)) continue;
+        drawUpTo(at);
+        start = next;
+    }
+    drawUpTo(static_cast<int>(whole.size()));
 }
 
 const TDtdFontWin& TDtdFontManager::GetFont(const TTextStyleInfo& style) {

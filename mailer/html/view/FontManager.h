@@ -3,12 +3,16 @@
 #include <QFont>
 #include <QFontMetricsF>
 #include <QHash>
+#include <QImage>
 #include <array>
 #include <map>
 #include <memory>
 #include <tuple>
 
 #include "html/layout/LayoutHost.h"
+
+class QGlyphRun;
+class QPainter;
 
 namespace mailer::html {
 
@@ -28,16 +32,21 @@ public:
     // Returns the font that paints this text with the measured width. Brackets that run from right to left
     // need shaping, because only that mirrors them.
     const QFont& FontFor(std::u16string_view text, bool isRightToLeft = false) const;
+    // Paints the text in the painter's font, which FontFor has returned, with emoji as pictures. Qt leaves
+    // them out of a PDF, and from then on measures all emoji of the program wrongly.
+    void DrawInPdf(QPainter& painter, QPointF baseline, std::u16string_view text) const;
 
 private:
     using WidthPage = std::array<float, 256>;
 
     float CharacterWidth(char16_t character) const;
+    void DrawAsPictures(QPainter& painter, QPointF origin, const QGlyphRun& run) const;
 
     QFont plain_, shaped_;
     QFontMetricsF metrics_;
     mutable std::array<std::unique_ptr<WidthPage>, 256> characterWidths_;
     mutable QHash<QString, float> wordWidths_; // For words that need shaping.
+    mutable QHash<quint32, QImage> pictures_;  // Emoji, by their glyph.
 };
 
 class TDtdFontManager {

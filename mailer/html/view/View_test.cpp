@@ -617,9 +617,15 @@ TEST(Printing, WritesAPdfOrSaysWhyNot) {
     TPrinterInfoPrn info(printer);
     TViewerCss view(info);
     view.LoadFromText("text <input value=field>");
-    printer.setOutputFileName((folder->Path() / "out.pdf").c_str());
+    const std::filesystem::path file = folder->Path() / "out.pdf";
+    printer.setOutputFileName(file.c_str());
     EXPECT_TRUE(view.Print());
-    EXPECT_GT(std::filesystem::file_size(folder->Path() / "out.pdf"), 1'000u);
+    EXPECT_GT(std::filesystem::file_size(file), 1'000u);
+    // Qt alone would leave the emoji out.
+    view.LoadFromText("Party \U0001F389");
+    EXPECT_TRUE(view.Print());
+    const std::string pdf = ReadFileInFolder(folder->Path(), "out.pdf").value_or("");
+    EXPECT_NE(pdf.find("/Subtype /Image"), pdf.npos);
     printer.setOutputFileName((folder->Path() / "missing" / "out.pdf").c_str());
     EXPECT_THAT(view.Print().error().text, HasSubstr("could not be printed"));
 }
