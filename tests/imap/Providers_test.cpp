@@ -250,6 +250,27 @@ for name, subject in ((junk, 'spam'), (profile.sent, 'mine'), (profile.trash, 'g
     EXPECT_EQ(Other("show(junk); show(profile.sent); show(profile.trash)"), "spam:mine:gone:");
 }
 
+TEST_P(RulesAtProvider, WhatARuleDeletesGoesToTheTrash) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "");
+    Use("Delete");
+    Other("add('INBOX', 'a', body='urgent'); add('INBOX', 'b')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S"; })) << OnServer("INBOX");
+    EXPECT_TRUE(Eventually([&] { return WordsInInbox("urgent Subject") == "Subject"; }))
+        << WordsInInbox("urgent Subject");
+
+    // The user filters the Inbox again without a connection.
+    Use("Flag\nDelete", "0`2`0`b");
+    GoOffline();
+    rules->runner.Start(Inbox().Handle(), Find(Inbox(), "b"), {{filters::RuleSetKind::Incoming}});
+    EXPECT_TRUE(Eventually([&] { return !Local(Inbox()).ends_with("b:"); }));
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S b:S"; }))
+        << Other("show(profile.trash)");
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
 TEST_P(RulesAtProvider, NothingFollowsAFolderThatThePhoneMovesToTheTrash) {
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     const std::string work = GetParam() == std::string("small") ? "INBOX.Work" : "Work";

@@ -498,7 +498,8 @@ Status ActionRun::ImportOutput(const ProgramSettings& settings, std::string outp
     RunContext context(context_, *folder, rule_);
     Result<Ref<TMailMessage>> stored = (*folder)->OpenBase()->GetMessage(added->copies.front());
     if (!context.Rules() || !stored) return {};
-    TBaseMsgSource message(services_, *folder, *stored, context.Rules()->folderPath, {});
+    TBaseMsgSource message(services_, *folder, *stored, context.Rules()->folderPath,
+                           {.trash = context.Rules()->trash});
     RuleRun(context, message, 0).RunSets({{RuleSetKind::Incoming}});
     message.EndRules();
     message.Commit();

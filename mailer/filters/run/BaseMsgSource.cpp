@@ -31,6 +31,10 @@ void AddFlags(MessageValues& values, std::uint32_t set, std::uint32_t clear) {
     values.clearFlags = (values.clearFlags | clear) & ~set;
 }
 
+bool MarksDeletedRead(const FolderHandle& folder) {
+    return !folder.Account().Get(AccountProperty::KeepDeletedUnread);
+}
+
 // A copy that was recovered from the data file after a crash has lost its server id.
 bool IsCopyOf(const TMailMessage& copy, TUnixMsgBase& copyBase, const TMailMessage& original,
               TUnixMsgBase& base) {
@@ -113,12 +117,16 @@ private:
         }
         if (!step_.target) return actions.SetValues(folder, numbers, step_.values);
         // Whether the message is parked has been decided with the noted changes.
-        CopyOptions options{.move = step_.kind == Step::Move, .force = true};
+        CopyOptions options{.move = step_.kind != Step::Copy,
+                            .force = true,
+                            .markRead = step_.kind == Step::Delete && MarksDeletedRead(*folder)};
         if (IsLocalCopy(*folder)) options.values = step_.values;
         return actions.CreateMsgCopyAction(folder, step_.target, numbers, options);
     }
 
-    void ChangeCopies(const TBaseMsgSource& source, std::span<const MessageNumber> copies) const {
+    void ChangeCopies(const TBaseMsgSource& source, std::vector<MessageNumber> copies) const {
+        std::erase(copies, 0); // They are not known yet, for example without a connection.
+        if (copies.empty()) return;
         const ActionRegistry& actions = source.services_.actions;
         const ActionRegistry::Action change = actions.SetValues(step_.target, copies, step_.values);
         // The exit may drop what has only been started, but a server could take long.
@@ -164,7 +172,7 @@ private:
             }
         std::vector<MessageNumber> originals;
         for (const auto& [original, copy] : found)
-            if (step_.kind == Step::Move) originals.push_back(original);
+            if (step_.kind != Step::Copy) originals.push_back(original);
         const Status deleted = DeleteMoved(folder, originals);
         for (const auto& [original, copy] : found)
             End(original, deleted ? nullptr : &deleted.error().text, copy);
@@ -433,9 +441,12 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
         LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     }
     if (deletion_ == Deletion::Noted) {
+        // Other programs show what is only marked on a server.
+        const bool usesTrash = purpose_.trash && purpose_.trash != folder_ && folder_->IsServerFolder() &&
+                               &purpose_.trash->Account() == &folder_->Account();
+        if (usesTrash) return Step{Step::Delete, purpose_.trash, values_};
         Step step{Step::Delete, nullptr, values_};
-        const bool marksRead = !folder_->Account().Get(AccountProperty::KeepDeletedUnread);
-        AddFlags(step.values, MessageFlag::Deleted | (marksRead ? MessageFlag::Read : 0), 0);
+        AddFlags(step.values, MessageFlag::Deleted | (MarksDeletedRead(*folder_) ? MessageFlag::Read : 0), 0);
         return step;
     }
     if (moveTo_) return Step{Step::Move, std::exchange(moveTo_, nullptr), values_};

@@ -28,6 +28,7 @@ public:
         bool isRetry = false; // An interrupted run may already have made copies. They are not made again.
         // Set if another run can do what fails after this stop; see WasInterrupted.
         std::stop_token stop = {};
+        Ref<FolderHandle> trash = {}; // See RuleSnapshot.
     };
     TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder, Ref<TMailMessage> message,
                    std::string folderPath, Purpose purpose);

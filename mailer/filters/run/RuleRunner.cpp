@@ -96,7 +96,8 @@ public:
         auto message = std::make_unique<TBaseMsgSource>(
             context_.services, outcome.folder, std::move(*stored), context_.Rules()->folderPath,
             TBaseMsgSource::Purpose{isForNewMail_, outcome.isRetry,
-                                    context_.repeatsCancelledRuns ? context_.stop : std::stop_token()});
+                                    context_.repeatsCancelledRuns ? context_.stop : std::stop_token(),
+                                    context_.Rules()->trash});
         current_ = message.get();
         try {
             Run(*message, outcome);

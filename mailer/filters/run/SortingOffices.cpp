@@ -382,6 +382,9 @@ std::shared_ptr<const RuleSnapshot> SortingOffices::GetSnapshot(const TMailFolde
     auto snapshot = std::make_shared<RuleSnapshot>();
     TUser& account = ruleAccount ? *ruleAccount : folder.Account();
     snapshot->folderPath = folder.GetPath();
+    // Asking for a missing Trash would create one.
+    if (folder.IsImap() && folder.Tree().Trash())
+        if (TMailFolder* trash = folder.GetDeleteTarget().folder) snapshot->trash = trash->Handle();
     for (const RuleSetKind kind : kRuleSetKinds) {
         auto& [shared, own] = snapshot->sets[static_cast<std::size_t>(kind) - 1];
         own = GetFilterList(account, kind);

@@ -32,6 +32,8 @@ struct RuleSnapshot {
     // Rules that do not run on new mail, because the folder has a special use and they do not name it.
     std::set<const TMessageFilter*> notForNewMail;
     std::string folderPath;
+    // Where messages go that are deleted in a server folder. Null if they are only marked.
+    Ref<FolderHandle> trash;
 };
 
 // The rules of all accounts and the shared rules of the root user. The files are read on first use, and again
