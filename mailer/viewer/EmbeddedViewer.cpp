@@ -1,5 +1,6 @@
 #include "viewer/EmbeddedViewer.h"
 
+#include <QApplication>
 #include <cstdlib>
 
 #include "message/content/TextPieces.h"
@@ -41,8 +42,8 @@ const Command<TMsgInViewer> TMsgInViewer::kCommands[] = {
     {"DelMoveNextMsg"_id, &TMsgInViewer::PassOutwards},
     {"MarkSpam"_id, &TMsgInViewer::PassOutwards},
     {"MessageAction"_id, &TMsgInViewer::RunMessageCommand},
-    {"MessageAltDelete"_id, &TMsgInViewer::PassOutwards},
-    {"MessageDelete"_id, &TMsgInViewer::PassOutwards},
+    {"MessageAltDelete"_id, &TMsgInViewer::DeleteOuter},
+    {"MessageDelete"_id, &TMsgInViewer::DeleteOuter},
     {"MessageMove"_id, &TMsgInViewer::PassOutwards},
     {"MLVMoveToViewed"_id, &TMsgInViewer::PassOutwards},
     {"SmartSpace"_id, &TMsgInViewer::PassOutwards},
@@ -93,6 +94,14 @@ void TMsgInViewer::RunMessageCommand(TProperty& command) {
                 editors->Respond(response, {stored}, quotesSelection ? selected : "");
     };
     frame_.WithStoredMessage(run);
+}
+
+// As in any other message, Del in the attachments or in the find bar is not meant for the message.
+void TMsgInViewer::DeleteOuter(TProperty& command) {
+    for (const char* name : {"pnHeader", "pnView"})
+        if (const auto* part = frame_.findChild<QWidget*>(QLatin1String(name));
+            part && part->isAncestorOf(QApplication::focusWidget()))
+            return PassOutwards(command);
 }
 
 void TMsgInViewer::PassOutwards(TProperty& command) {

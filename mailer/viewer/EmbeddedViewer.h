@@ -51,6 +51,7 @@ private:
     // Returns the viewer of the attached message's part, or one that does nothing.
     TMsgPartViewer& Inner() const;
     void RunMessageCommand(TProperty& command);
+    void DeleteOuter(TProperty& command);
     void PassOutwards(TProperty& command);
 
     TMsgViewFrame& outer_;

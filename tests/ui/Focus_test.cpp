@@ -149,7 +149,9 @@ TEST_F(Focus, KeysInAMessageThatAListHasWrappedActOnTheOuterOne) {
         const MessageId message = Store(
             "From: list@example.org\r\nSubject: [List] Plans\r\nMIME-Version: 1.0\r\n"
             "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\n"
-            "Content-Disposition: inline\r\n\r\nFrom: dora@example.org\r\n\r\ninner text\r\n" +
+            "Content-Disposition: inline\r\n\r\nFrom: dora@example.org\r\nContent-Type: multipart/mixed; "
+            "boundary=c\r\n\r\n--c\r\n\r\ninner text\r\n--c\r\nContent-Type: application/zip; "
+            "name=a.zip\r\n\r\nzip\r\n--c--\r\n" +
             footer + "--b--\r\n");
         ASSERT_TRUE(Select(message));
         const TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
@@ -159,6 +161,15 @@ TEST_F(Focus, KeysInAMessageThatAListHasWrappedActOnTheOuterOne) {
                 frame.ShownMessage() == message ? dynamic_cast<TMsgInViewer*>(frame.ActiveViewer()) : nullptr;
             return wrapped && wrapped->GetText().find("inner text") != std::string::npos;
         }));
+        const auto pressDelete = [&](QWidget& control) {
+            ASSERT_NO_FATAL_FAILURE(Enter(control));
+            // Without a click, the key would count as meant for the editor.
+            QTest::mouseClick(program_.Window().windowHandle(), Qt::LeftButton, {},
+                              control.mapTo(&program_.Window(), control.rect().center()));
+            Press(program_.Window(), Qt::Key_Delete);
+        };
+        ASSERT_NO_FATAL_FAILURE(pressDelete(*wrapped->Frame().findChild<QListView*>("lvFiles")));
+
         QWidget& text = wrapped->Frame().ActiveViewer()->GetView();
         ASSERT_NO_FATAL_FAILURE(Enter(text));
         Press(program_.Window(), Qt::Key_R, Qt::ControlModifier);
@@ -167,12 +178,9 @@ TEST_F(Focus, KeysInAMessageThatAListHasWrappedActOnTheOuterOne) {
         EXPECT_EQ(editors.front().window->GetDraft().Get("To"), "list@example.org");
         editors.front().window->close();
         ASSERT_TRUE(Soon([&] { return editors.empty(); }));
+        ASSERT_TRUE(IsLive(message));
 
-        ASSERT_NO_FATAL_FAILURE(Enter(text));
-        // Without a click, the key would count as meant for the editor.
-        QTest::mouseClick(program_.Window().windowHandle(), Qt::LeftButton, {},
-                          text.mapTo(&program_.Window(), text.rect().center()));
-        Press(program_.Window(), Qt::Key_Delete);
+        ASSERT_NO_FATAL_FAILURE(pressDelete(text));
         EXPECT_TRUE(Soon([&] { return !IsLive(message); }));
     }
 }
