@@ -55,7 +55,7 @@ bool OpenQuickReply(EditorFeature& feature, const TFrQreply::Unsent& reply) {
     if (!account || !account->IsAccessible()) return false;
     Draft draft = PrepareMessage(*account, nullptr);
     if (reply.original) {
-        PrepareReply(draft, *reply.original, ReplyTo::Usual);
+        PrepareReply(draft, *reply.original, reply.recipient.isEmpty() ? ReplyTo::Usual : ReplyTo::Sender);
         TURLMsgID link = MakeMessageLink(*reply.original, store);
         link.action = "reply";
         draft.referredLink = link.GetURL();

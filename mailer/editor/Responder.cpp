@@ -384,8 +384,9 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     if (!wish.quotedText.empty()) original->selection = {wish.quotedText};
 
     if (isReply) {
-        PrepareReply(draft, *original, RecipientsOf(wish.response));
-        if (!wish.recipient.empty()) draft.Set("To", templates::CleanAddressList(wish.recipient), true);
+        const bool isAddressed = !wish.recipient.empty();
+        PrepareReply(draft, *original, isAddressed ? ReplyTo::Sender : RecipientsOf(wish.response));
+        if (isAddressed) draft.Set("To", templates::CleanAddressList(wish.recipient), true);
     } else if (isForward) {
         PrepareForward(draft, *original);
         setup.isOriginalAttached = !attached.empty();

@@ -65,9 +65,10 @@ TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
     ann->Set(AccountProperty::ReplyAddress, "office@mail.test");
     const struct {
         bool isOurs;
-        const char *header, *to;
+        const char *header, *to, *bcc = "";
     } cases[] = {
         {true, "From: ann@mail.test\r\nTo: bob@x.org, carl@x.org", "bob@x.org, carl@x.org"},
+        {true, "From: ann@mail.test\r\nCc: bob@x.org\r\nBcc: carl@x.org", "bob@x.org"},
         {false, "From: ann@mail.test\r\nReply-To: office@mail.test\r\nTo: bob@x.org", "bob@x.org"},
         {true, "From: alias@mail.test\r\nTo: bob@x.org", "bob@x.org"},
         {false, "From: alias@mail.test\r\nTo: bob@x.org", "alias@mail.test"}, // perhaps a colleague
@@ -75,15 +76,16 @@ TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
         // A colleague has answered a customer, and the answers are to come here.
         {false, "From: carl@mail.test\r\nReply-To: office@mail.test\r\nTo: bob@x.org", "office@mail.test"},
         {true, "From: ann@mail.test\r\nTo: office@mail.test", "ann@mail.test"}, // a note
-        {true, "From: ann@mail.test\r\nBcc: bob@x.org", "ann@mail.test"},
+        {true, "From: ann@mail.test\r\nBcc: bob@x.org, carl@x.org", "ann@mail.test", "bob@x.org, carl@x.org"},
         {true, "Resent-From: ann@mail.test\r\nFrom: bob@x.org\r\nTo: list@x.org", "bob@x.org"},
     };
-    for (const auto& [isOurs, header, to] : cases) {
+    for (const auto& [isOurs, header, to, bcc] : cases) {
         TMsgContent original(ParseRFCMessage(std::string(header) + "\r\n\r\n"));
         original.isOurs = isOurs;
         Draft draft = PrepareMessage(*ann, nullptr);
         PrepareReply(draft, original, ReplyTo::Usual);
         EXPECT_EQ(draft.Get("To"), to) << header;
+        EXPECT_EQ(draft.Get("BCC"), bcc) << header;
     }
 }
 

@@ -98,7 +98,8 @@ void AddressToAll(Draft& draft, const TMsgContent& original) {
     };
     std::string to = collect({"From"});
     // A reply to one's own message goes to its recipients.
-    if (to.empty()) to = collect({"To"});
+    for (const std::string_view name : {"To", "Cc"})
+        if (to.empty()) to = collect({name});
     if (!to.empty()) draft.Set("To", to, true);
     draft.Set("CC", collect({"To", "Reply-To", "Cc"}), true);
     // The user's own messages name their blind recipients, whom nobody else may see.
@@ -213,9 +214,15 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
         };
         // A reply to one's own message goes to its recipients. Its Reply-To alone does not show whose it is,
         // because a colleague may have the answers sent here, too.
-        std::string recipients = AddressesOf(original, "To");
-        if (!reachesOthers(AddressesOf(original, "From")) && !reachesOthers(to) && reachesOthers(recipients))
-            to = std::move(recipients);
+        if (!reachesOthers(AddressesOf(original, "From")) && !reachesOthers(to)) {
+            const std::string visible[] = {AddressesOf(original, "To"), AddressesOf(original, "Cc")},
+                              blind = AddressesOf(original, "Bcc");
+            const auto* recipients = std::ranges::find_if(visible, reachesOthers);
+            if (recipients != std::end(visible))
+                to = *recipients;
+            else if (reachesOthers(blind)) // They must not see each other.
+                draft.Set("BCC", blind, true);
+        }
     }
     draft.Set("To", std::move(to), true);
     if (whom == ReplyTo::All) AddressToAll(draft, original);
