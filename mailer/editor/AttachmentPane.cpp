@@ -19,6 +19,7 @@
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
 #include "editor/draft/Originals.h"
+#include "editor/html/Pictures.h"
 #include "templates/makers/TemplateMakers.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
@@ -261,28 +262,25 @@ void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, Mess
 }
 
 void AttachmentPane::AttachPicture(const QMimeData& data) {
-    constexpr const char* kType = "image/png";
-    const QByteArray png = data.data(kType);
+    const QByteArray png = data.data("image/png");
     const QImage picture = png.isEmpty() ? data.imageData().value<QImage>() : QImage();
     if (png.isEmpty() && picture.isNull()) return;
     ++loading_;
     RunInBackground(
         editor_.GetServices().executor,
-        [png, picture](std::stop_token) -> Result<std::string> {
+        [png, picture](std::stop_token) -> Result<Picture> {
             QBuffer encoded;
-            if (!png.isEmpty())
-                encoded.setData(png);
-            else if (!picture.save(&encoded, "PNG"))
-                return Error(GetLng(NamedText::EdBadPicture));
-            return encoded.data().toStdString();
+            if (png.isEmpty()) picture.save(&encoded, "PNG");
+            if (auto copy = PictureOfCopy(png.isEmpty() ? encoded.data() : png)) return std::move(*copy);
+            return Error(GetLng(NamedText::EdBadPicture));
         },
-        [self = QPointer(this)](Result<std::string> bytes) {
+        [self = QPointer(this)](Result<Picture> copy) {
             if (!self || self->editor_.IsFinished()) return;
             --self->loading_;
-            if (!bytes) return ShowError(&self->editor_, bytes.error());
-            const auto part = MakeRef<TAttach>(BodyOfBytes(std::move(*bytes)), Origin::ChosenFile);
-            part->fileName = "picture.png";
-            part->contentType = kType;
+            if (!copy) return ShowError(&self->editor_, copy.error());
+            const auto part = MakeRef<TAttach>(BodyOfBytes(copy->bytes.toStdString()), Origin::ChosenFile);
+            part->fileName = "picture" + ExtensionOf(*copy);
+            part->contentType = copy->contentType;
             self->editor_.ChangeDraft([&](Draft& draft) { draft.Attach({part}); });
         });
 }

@@ -74,7 +74,7 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
     const std::string markup = isRich ? data.html().toStdString() : std::string();
     const bool hasWords = !Trim(html::HtmlToPlainText(markup)).empty();
     if (isHtml && !hasWords && data.hasImage()) {
-        std::optional<Picture> picture = PictureOfBytes(data.data("image/png"));
+        std::optional<Picture> picture = PictureOfCopy(data.data("image/png"));
         if (!picture) picture = PictureOfImage(data.imageData().value<QImage>());
         if (picture) return InsertPicture(cursor, std::move(*picture));
     }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QBuffer>
 #include <QCheckBox>
 #include <QClipboard>
 #include <QComboBox>
@@ -99,6 +100,22 @@ struct HtmlEditor : testing::Test {
     Ref<TMsgContent> message = MakeRef<TMsgContent>();
     RichEdit editor{true};
 };
+
+TEST_F(HtmlEditor, ACopiedPhotoBecomesAJpegAgain) {
+    QImage photo(1200, 1000, QImage::Format_RGB32);
+    std::minstd_rand random;
+    for (int y = 0; y < photo.height(); ++y)
+        for (int x = 0; x < photo.width(); ++x) {
+            const int noise = static_cast<int>(random() % 16);
+            photo.setPixel(x, y, qRgb(x / 8 + noise, y / 8 + noise, 100 + noise * 2));
+        }
+    QBuffer png;
+    ASSERT_TRUE(photo.save(&png, "PNG"));
+    const std::optional<Picture> copy = PictureOfCopy(png.data());
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->contentType, "image/jpeg");
+    EXPECT_EQ(copy->size, photo.size());
+}
 
 TEST_F(HtmlEditor, IsNotChangedByAnEmptyInputMethodEvent) {
     Load("a");

@@ -67,14 +67,23 @@ std::optional<Picture> PictureOfDataAddress(std::string_view address) {
     return PictureOfBytes(QByteArray::fromBase64(QByteArray::fromStdString(PercentDecode(address))));
 }
 
-std::optional<Picture> PictureOfImage(const QImage& image) {
-    constexpr int kBestQuality = 100;
+std::optional<Picture> PictureOfImage(const QImage& image, int quality) {
     QBuffer output;
     // A pixmap drops an alpha channel in which every pixel is opaque.
     const bool isTransparent = image.hasAlphaChannel() && QPixmap::fromImage(image).hasAlphaChannel();
-    if (!(isTransparent ? image.save(&output, "png") : image.save(&output, "jpeg", kBestQuality)))
+    if (!(isTransparent ? image.save(&output, "png") : image.save(&output, "jpeg", quality)))
         return std::nullopt;
     return PictureOfBytes(output.data());
+}
+
+std::optional<Picture> PictureOfCopy(const QByteArray& png) {
+    constexpr qsizetype kSmall = 1'000'000;
+    constexpr int kPhotoQuality = 90;
+    std::optional<Picture> copy = PictureOfBytes(png);
+    if (!copy || png.size() < kSmall) return copy;
+    // The letters of a screenshot stay sharp, because it takes less space as PNG.
+    std::optional<Picture> photo = PictureOfImage(copy->Decode({}), kPhotoQuality);
+    return photo && photo->bytes.size() < png.size() / 2 ? photo : copy;
 }
 
 Picture Resized(const Picture& picture, QSize size) {
