@@ -788,6 +788,9 @@ bool TAccountWizard::Finish() {
         settings.Set(AccountProperty::CheckPeriod, 10);
         // The whole message would go along, with what the user takes out of the quoted text.
         settings.Set(AccountProperty::ForwardAsAttachment, false);
+        // A reading confirmation leaves like other mail. AccountList::Add has it ask first.
+        constexpr std::int32_t kSendImmediately = 1;
+        settings.Set(AccountProperty::ReadingConfirmationAction, kSendImmediately);
     }
     account.SetSettings(settings);
     const Status saved = account.SaveSettings();

@@ -91,6 +91,8 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     EXPECT_TRUE(home->Get(SmtpAuth));
     EXPECT_TRUE(home->Get(CheckAtStartup));
     EXPECT_FALSE(home->Get(ForwardAsAttachment));
+    EXPECT_EQ(home->Get(ReadingConfirmationAction), 1);
+    EXPECT_TRUE(home->Get(AskBeforeReadingConfirmation));
     EXPECT_TRUE(home->Get(PeriodicCheck));
     EXPECT_EQ(home->Get(CheckPeriod), 10);
     EXPECT_EQ(home->GetUserName(), "ann");
