@@ -115,7 +115,11 @@ std::string GetAddressPart(std::string_view list, AddressPart part, std::size_t 
     if (name.empty()) return part == AddressPart::LastName ? "" : PlainAddress(item);
     if (part == AddressPart::Name) return name;
 
-    const std::string_view full = addrbook::WithoutNameSuffix(name);
+    // Mailing lists call a sender "Ann Lee via Gardeners" or "'Ann Lee' via Gardeners".
+    std::string_view full = std::string_view(name).substr(0, FindNoCase(name, " via "));
+    if (full.size() > 2 && full.starts_with('\'') && full.ends_with('\''))
+        full = full.substr(1, full.size() - 2);
+    full = addrbook::WithoutNameSuffix(full);
     const std::size_t comma = full.find(','), space = full.rfind(' ');
     const bool wantsFirst = part == AddressPart::FirstName;
     if (comma != full.npos)

@@ -152,7 +152,7 @@ TEST_F(Templates, HeadersAndNames) {
     });
 }
 
-TEST_F(Templates, NamesWithCommas) {
+TEST_F(Templates, FirstAndLastNames) {
     for (const auto& [name, first, last] : {std::tuple("Martin King, Jr.", "Martin", "King"),
                                             {"King, Martin", "Martin", "King"},
                                             {"van der Berg, Jan", "Jan", "van der Berg"},
@@ -165,7 +165,9 @@ TEST_F(Templates, NamesWithCommas) {
                                             {"De Vries, JP", "JP", "De Vries"},
                                             {"Smith, John Q. MD", "John Q.", "Smith"},
                                             {"DE VRIES, JAN", "JAN", "DE VRIES"},
-                                            {"King,", "King", ""}}) {
+                                            {"King,", "King", ""},
+                                            {"Hanna Weiß via garden-list", "Hanna", "Weiß"},
+                                            {"'Hanna Weiß' via Gardeners", "Hanna", "Weiß"}}) {
         const std::string list = '"' + std::string(name) + "\" <a@x.y>";
         EXPECT_EQ(GetAddressPart(list, AddressPart::FirstName), first) << name;
         EXPECT_EQ(GetAddressPart(list, AddressPart::LastName), last) << name;
