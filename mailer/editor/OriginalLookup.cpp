@@ -59,7 +59,7 @@ Ref<TUser> OriginalLookup::ResolveAccount(const GuessedAccount& guessed, Message
 
 void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
                           std::function<void()> finished, std::chrono::steady_clock::time_point asked,
-                          bool isAnswer) {
+                          void (*adapt)(TMsgContent&)) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
@@ -73,9 +73,9 @@ void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>
         slow->start(kSlowOriginal);
     RunInBackground(
         services_.executor,
-        [&help = help_, loading, original, isAnswer](std::stop_token) {
+        [&help = help_, loading, original, adapt](std::stop_token) {
             Result<Ref<TMsgContent>> content = LoadOriginal(help, loading, original);
-            if (isAnswer && content) TakePartsOfWrapped(**content);
+            if (adapt && content) adapt(**content);
             return content;
         },
         [this, slow, asked, loaded = std::move(loaded),

@@ -40,11 +40,11 @@ public:
 
     // Reads the message in the background and passes its content to `loaded`. A failure is shown to the user.
     // `finished`, if set, is called last, also after a failure. `asked` is when the user gave the command.
-    // For an answer, see TakePartsOfWrapped.
+    // `adapt`, if set, is called on a worker thread; see TakePartsOfWrapped.
     void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true,
               std::function<void()> finished = {},
               std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now(),
-              bool isAnswer = false);
+              void (*adapt)(TMsgContent&) = nullptr);
     // Returns whether the user has had to wait for the last message that was loaded.
     bool WasSlow() const { return wasSlow_; }
 

@@ -290,7 +290,9 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
             },
             true, [finish] { finish(true); },
             index == 0 && wish.asked ? *wish.asked : std::chrono::steady_clock::now(),
-            IsReply(wish.response));
+            IsReply(wish.response)     ? TakePartsOfWrapped
+            : IsForward(wish.response) ? CompleteText
+                                       : nullptr);
     };
     if (messages.size() == 1)
         open(0, [](bool) {});
@@ -642,7 +644,7 @@ bool Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
                          if (editor && !copies.stillEncrypted.empty())
                              WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
                      };
-                     lookup_.Load(quoted, open, true, {}, asked);
+                     lookup_.Load(quoted, open, true, {}, asked, CompleteText);
                  });
     return true;
 }

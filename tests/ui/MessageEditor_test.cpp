@@ -1451,6 +1451,23 @@ TEST_F(MessageEditor, AnAnswerQuotesTheMessageThatAListHasWrapped) {
         EXPECT_THAT(editor.Body().GetText().toStdString(),
                     testing::AllOf(HasSubstr("two 😀"), Not(HasSubstr("footer"))));
         EXPECT_THAT(editor.Body().GetContent().related, SizeIs(isHtml ? 1 : 0));
+        EXPECT_THAT(Respond(Response::ForwardAsText, {Receive(letter)}).Body().GetText().toStdString(),
+                    testing::AllOf(HasSubstr("two 😀"), HasSubstr("footer")));
+    }
+}
+
+TEST_F(MessageEditor, AForwardedInvitationNamesItsTimeAndPlace) {
+    const MessageId invitation = Receive(
+        "From: bob@x.org\r\nContent-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n\r\nPlease "
+        "come\r\n--b\r\nContent-Type: text/html\r\n\r\nPlease <b>come</b>\r\n--b\r\nContent-Type: "
+        "text/calendar; method=REQUEST\r\n\r\nBEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSUMMARY:Party\r\n"
+        "DTSTART:20270105T100000Z\r\nLOCATION:Room 5\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n--b--\r\n");
+    for (const bool isHtml : {true, false}) {
+        services->settings.Set<"Editor/ReplyHtml">(isHtml);
+        const TMsgEditor& editor = Respond(Response::ForwardAsText, {invitation});
+        EXPECT_THAT(editor.Body().GetText().toStdString(),
+                    testing::AllOf(HasSubstr("Please come"), HasSubstr("Room 5")));
+        EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
     }
 }
 

@@ -9,6 +9,7 @@
 #include "crypto/TemporaryFile.h"
 #include "editor/draft/Preparation.h"
 #include "editor/draft/TextNames.h"
+#include "message/content/CalendarText.h"
 #include "message/content/TextPieces.h"
 #include "message/text/Url.h"
 #include "store/actions/MailActions.h"
@@ -43,6 +44,44 @@ private:
     int count_ = 0;
     std::map<std::string, int> last_; // The last number that was added to each name.
 };
+
+// Replaces all parts by those of an enclosed message. Returns false if that cannot be read.
+bool ReplaceByParts(TMsgContent& original, const TAttach& enclosed) {
+    const Result<Ref<TMsgContent>> inner =
+        TMsgContentLoader({.both = BodyView::TextAndHtml}).LoadFromAttachment(enclosed);
+    if (!inner) return false;
+    while (!original.Parts().empty()) original.Remove(original.Parts().back().get());
+    for (const Ref<TAttach>& part : (*inner)->Parts()) {
+        part->security.insert(part->security.begin(), enclosed.security.begin(), enclosed.security.end());
+        original.Add(part);
+    }
+    return true;
+}
+
+void UnpackBeforeFooter(TMsgContent& original) {
+    const Ref<TAttach> wrapped = FindWrappedMessage(original);
+    if (!wrapped || wrapped == original.Parts().front()) return;
+    std::vector<Ref<TAttach>> others = original.Parts();
+    std::erase(others, wrapped);
+    if (ReplaceByParts(original, *wrapped))
+        for (const Ref<TAttach>& part : others) original.Add(part);
+}
+
+void DescribeInvitation(TMsgContent& original) {
+    const std::vector<Ref<TAttach>>& parts = original.Parts();
+    const auto calendar = std::ranges::find_if(parts, [&](const Ref<TAttach>& part) {
+        return part->contentType == "text/calendar" && part->isAlternative && part != parts.front() &&
+               part->security == parts.front()->security;
+    });
+    if (calendar == parts.end()) return;
+    const Result<std::string> source = (*calendar)->ReadText(), text = ReadWholeText(original);
+    if (!source || !text) return;
+    const Ref<TMsgContent> description = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(
+        "Content-Type: text/plain; charset=utf-8\r\n\r\n\r\n" + DescribeCalendar(*source, *text)));
+    const Ref<TAttach> piece = description->Parts().front();
+    piece->security = parts.front()->security;
+    original.Add(piece);
+}
 
 Error Gone() { return {ErrorKind::NotFound, GetLng(NamedText::EdOriginalGone)}; }
 
@@ -81,16 +120,13 @@ void TakePartsOfWrapped(TMsgContent& original) {
     constexpr int kMaxNesting = 10;
     for (int depth = 0; depth < kMaxNesting; ++depth) {
         const Ref<TAttach> wrapped = FindWrappedMessage(original);
-        if (!wrapped) return;
-        const Result<Ref<TMsgContent>> inner =
-            TMsgContentLoader({.both = BodyView::TextAndHtml}).LoadFromAttachment(*wrapped);
-        if (!inner) return;
-        while (!original.Parts().empty()) original.Remove(original.Parts().back().get());
-        for (const Ref<TAttach>& part : (*inner)->Parts()) {
-            part->security.insert(part->security.begin(), wrapped->security.begin(), wrapped->security.end());
-            original.Add(part);
-        }
+        if (!wrapped || !ReplaceByParts(original, *wrapped)) return;
     }
+}
+
+void CompleteText(TMsgContent& original) {
+    UnpackBeforeFooter(original);
+    DescribeInvitation(original);
 }
 
 Status Decrypt(const EditorHooks& hooks, TMessageMakerSource& original, std::stop_token stop) {
