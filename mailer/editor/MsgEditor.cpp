@@ -40,6 +40,7 @@
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/AccountSelector.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/widgets/ChoiceButtons.h"
@@ -161,6 +162,9 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     setCentralWidget(layout->parentWidget());
 
     completion_ = std::make_unique<TWAGHandlerBase>(services, *header_, Account());
+    completion_->onAccountChosen = [this](const TUser& chosen) {
+        commands_->SetInt("ActiveAccount"_id, chosen.Number());
+    };
     AddHeaderFields();
     ShowFields(std::exchange(draft_.fields, {}));
     attachmentPane_ = new AttachmentPane(*this);
@@ -319,6 +323,11 @@ void TMsgEditor::SetAccount(TUser& account) {
     if (hadCard) ChangeDraft([&](Draft& draft) { std::erase_if(draft.attachments, isEarlierCard); });
     attachmentPane_->ReplaceVCard(hadCard);
     templates_->AccountChanged(*earlier);
+    // "Undo" in the field "From" would bring back the earlier sender without its account.
+    if (const TXHeaderField* field = header_->FocusedField();
+        field && field->name.compare(u"From", Qt::CaseInsensitive) == 0)
+        header_->Editor()->document()->clearUndoRedoStacks();
+    emit StateChanged();
 }
 
 bool TMsgEditor::ConfirmAccount() {

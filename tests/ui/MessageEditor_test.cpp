@@ -2693,6 +2693,22 @@ TEST_F(MessageEditor, ACorrectedSenderOfTheAccountIsTheSenderOfOpenMessages) {
     EXPECT_EQ(senderOf(waiting), "new@mail.test");
 }
 
+TEST_F(MessageEditor, ASenderThatIsChosenInTheListBringsItsAccount) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    TMsgEditor& editor = Compose();
+    editor.Focus("From");
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers keys = {}) {
+        QTest::keyClick(editor.focusWidget(), key, keys);
+    };
+    press(Qt::Key_Down, Qt::AltModifier);
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_EQ(&editor.Account(), work.get());
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(editor.GetDraft().Get("From"), "ann@work.test");
+}
+
 TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheAccountAndOptionsThatTheUserHasChosen) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
     work->Set(AccountProperty::FromAddress, "ann@work.test");

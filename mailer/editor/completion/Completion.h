@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -25,6 +26,10 @@ public:
     ~TWAGHandlerBase();
 
     void SetUser(TUser& account) { account_ = Ref(&account); }
+
+    // The user has chosen another account's sender in the list of "From". If set, this is called instead of
+    // replacing the field's text.
+    std::function<void(TUser&)> onAccountChosen;
 
     // Adds the value of every field that has a history to the account's input history.
     void RememberHeaderHistory();

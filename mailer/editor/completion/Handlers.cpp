@@ -145,6 +145,18 @@ std::vector<DropDownEntry> TWAGFromHandler::GetHistory() {
     return entries;
 }
 
+void TWAGFromHandler::EntryChosen(const QString& text, bool accept) {
+    const TXHeaderField* field = owner_.Grid().FocusedField();
+    const std::string sender = text.toStdString();
+    // If several accounts have the same sender, the present one stays.
+    if (accept && owner_.onAccountChosen && field && field->name.toLower() == u"from" &&
+        sender != SenderOf(owner_.Account()))
+        for (const Ref<TUser>& account : owner_.GetServices().store.Accounts().All())
+            if (account->IsAvailable() && SenderOf(*account) == sender)
+                return owner_.onAccountChosen(*account);
+    TWAGBaseHandler::EntryChosen(text, accept);
+}
+
 bool TWAGTagHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key) {
     if (!AsksForPicker(edit, key) || !owner_.GetServices().interfaces.Find<TagWindows>()) return false;
     TypingGuard::TreatKeyAsCommand();

@@ -53,6 +53,7 @@ public:
     std::string GetHistoryName(const TXHeaderField&) const override { return {}; }
     std::vector<HeaderButton> GetButtons(const TXHeaderField&) override { return {HeaderButton::History}; }
     std::vector<DropDownEntry> GetHistory() override;
+    void EntryChosen(const QString& text, bool accept) override;
 };
 
 class TWAGTagHandler final : public TWAGBaseHandler {
