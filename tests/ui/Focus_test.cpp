@@ -109,11 +109,17 @@ TEST_F(Focus, KeysInAnAttachedMessageActOnIt) {
         "--b\r\nContent-Type: message/rfc822\r\n\r\nFrom: dora@example.org\r\nContent-Type: multipart/mixed; "
         "boundary=c\r\n\r\n--c\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n"
         "From: eva@example.org\r\n\r\ninner text\r\n--c\r\n\r\nfooter\r\n--c--\r\n--b--\r\n";
-    for (const std::string& text : {std::string(kWithMessage), fromAList}) {
+    const std::string two = // The first one is on display.
+        "From: carl@example.org\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: "
+        "message/rfc822\r\nContent-Disposition: inline\r\n\r\nFrom: dora@example.org\r\n\r\ninner text\r\n"
+        "--b\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\nFrom: eva@example.org\r\n"
+        "\r\nx\r\n--b--\r\n";
+    for (const std::string& text : {std::string(kWithMessage), fromAList, two}) {
         const MessageId message = Store(text);
         ASSERT_TRUE(Select(message));
         TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
-        ASSERT_TRUE(Soon([&] { return frame.ShownMessage() == message && frame.NextPart(true); }));
+        ASSERT_TRUE(
+            Soon([&] { return frame.ShownMessage() == message && (text == two || frame.NextPart(true)); }));
         TMsgInViewer* attached = nullptr;
         ASSERT_TRUE(Soon([&] {
             attached = dynamic_cast<TMsgInViewer*>(frame.ActiveViewer());

@@ -1456,6 +1456,17 @@ TEST_F(MessageEditor, AnAnswerQuotesTheMessageThatAListHasWrapped) {
     }
 }
 
+TEST_F(MessageEditor, AnAnswerDoesNotQuoteMessagesThatTheSenderHasForwarded) {
+    const std::string forwarded =
+        "--b\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\nFrom: "
+        "dora@x.org\r\n\r\ninner text\r\n";
+    const MessageId message =
+        Receive("From: carl@x.org\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n" + forwarded +
+                forwarded + "--b\r\n\r\nLook at these\r\n--b--\r\n");
+    EXPECT_THAT(Respond(Response::Reply, {message}).Body().GetText().toStdString(),
+                testing::AllOf(HasSubstr("> Look at these"), Not(HasSubstr("inner text"))));
+}
+
 TEST_F(MessageEditor, AForwardedInvitationNamesItsTimeAndPlace) {
     const MessageId invitation = Receive(
         "From: bob@x.org\r\nContent-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n\r\nPlease "

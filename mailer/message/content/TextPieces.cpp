@@ -81,7 +81,9 @@ std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAt
 
 Ref<TAttach> FindWrappedMessage(const TMsgContent& content) {
     const std::vector<Ref<TAttach>>& parts = content.Parts();
-    if (!parts.empty() && parts.front()->IsMessage()) return parts.front();
+    // A mailing list encloses one message. The sender has forwarded several.
+    if (std::ranges::count_if(parts, &TAttach::IsMessage) != 1) return nullptr;
+    if (parts.front()->IsMessage()) return parts.front();
     const auto wrapped = std::ranges::find_if(parts, [&](const Ref<TAttach>& part) {
         const TAttach& text = *parts.front();
         return part->IsMessage() && part->isInline && text.isBodyText && text.part &&

@@ -15,8 +15,8 @@ namespace mailer {
 std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen = nullptr,
                                            bool prefersHtml = false);
 
-// Returns the enclosed message that the viewer shows first, or null: one that a mailing list has put before
-// its footer, or one without any text around it.
+// Returns the enclosed message that the user sees in place of the outer one, or null: the only one, which a
+// mailing list has put before its footer, or which has no text around it.
 Ref<TAttach> FindWrappedMessage(const TMsgContent& content);
 
 // These return the text, or the source of an HTML part, with the later pieces. They leave out those that are
