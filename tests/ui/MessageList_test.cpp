@@ -484,6 +484,13 @@ TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
     ASSERT_TRUE(shows(2));
     selectLastSearch();
     EXPECT_TRUE(shows(0));
+    // Neither the search nor the selected folder has the message that "Back" leads to.
+    select("Two");
+    ASSERT_TRUE(shows(2));
+    frame->Tabs().SelectSearch("\"No. 2\"");
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 1u; }));
+    frame->SelectMessage(Id(1));
+    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(1); }));
     services->selection.SelectFolder(services->store.Folders(*account).Outbox());
     EXPECT_TRUE(shows(0));
 }

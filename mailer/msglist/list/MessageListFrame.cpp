@@ -312,7 +312,8 @@ void TMessageListFrame::SetBrowseDeleted(bool isOn) {
 void TMessageListFrame::SelectMessage(MessageId message, bool inOwnFolder) {
     const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
     if (!folder) return;
-    const TMLHolders::Holder holder = model_->Holder();
+    // What the present tab hides is looked for on the tab "All".
+    const TMLHolders::Holder holder = model_->NodeOf(KeyOf(message)) ? model_->Holder() : SourceHolder();
     const bool isOwn = holder && holder->GetFolder() == folder;
     const bool isListed =
         holder && !inOwnFolder && (holder->Find(KeyOf(message)) || (source_ && !holder->IsFilled()));
