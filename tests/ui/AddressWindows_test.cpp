@@ -131,6 +131,9 @@ TEST_F(AddressWindows, AnEditedCellStepsThroughTheAddressesOfTheContact) {
     EXPECT_EQ(cell.text(), "ann@x.org");
     cell.undo();
     EXPECT_EQ(cell.text(), "ann@home.test");
+    cell.setText("ann@new.test");
+    press(Qt::Key_Space);
+    EXPECT_EQ(cell.text(), "ann@new.test ");
 }
 
 TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {

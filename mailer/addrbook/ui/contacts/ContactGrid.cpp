@@ -124,12 +124,16 @@ protected:
         const bool isSpace = key && key->key() == Qt::Key_Space && !key->modifiers();
         const bool isDoubleClick = event->type() == QEvent::MouseButtonDblClick &&
                                    static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton;
-        if (isSpace || isDoubleClick) TakeNext();
-        return isSpace || isDoubleClick;
+        return (isSpace || isDoubleClick) && TakeNext();
     }
 
 private:
-    void TakeNext() { Take((texts_.indexOf(edit_.text()) + 1) % texts_.size()); }
+    // Returns false if the user has typed another text, which must stay.
+    bool TakeNext() {
+        const qsizetype present = texts_.indexOf(edit_.text());
+        if (present >= 0) Take((present + 1) % texts_.size());
+        return present >= 0;
+    }
     void Take(qsizetype index) {
         edit_.selectAll();
         edit_.insert(texts_[index]); // Unlike setText, this can be undone.
