@@ -293,7 +293,7 @@ void TextEditor::Redo() {
         caret_.SetSelections(command->selectionsAfter);
         caret_.SetPosition(command->end);
         history_.StepForward();
-        ++revision_;
+        redoneRevision_ = ++revision_;
         host_.LinesChanged();
     }
     host_.HistoryChanged();

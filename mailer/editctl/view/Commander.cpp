@@ -69,6 +69,15 @@ void SelectLine(const Call& call) {
     call.control.Caret().Select({{line, 0}, call.control.Lines().LineEnd(line)}, SelectionKind::Lines);
 }
 
+// Ctrl+Y redoes in most programs. Deleting a line after an undo would lose the undone text for good. Nor may
+// the key delete one if it is pressed once more than there is to redo.
+void RedoOrDeleteLine(const Call& call) {
+    if (call.control.CanRedo())
+        call.control.Redo();
+    else if (!call.control.Editor().HasJustRedone())
+        call.control.ExecCommand("DeleteLine");
+}
+
 template <bool replace>
 void StartSearch(const Call& call) {
     emit call.control.StartSearch(replace, call.control.GetSearchText(true));
@@ -137,6 +146,7 @@ constexpr ControlCommand kCommands[] = {
     {"StraightTyping", StraightTyping},
     {"Undo", [](const Call& call) { call.control.Undo(); }},
     {"Redo", [](const Call& call) { call.control.Redo(); }},
+    {"RedoOrDeleteLine", RedoOrDeleteLine},
     {"Cut", [](const Call& call) { call.control.CutToClipboard(); }},
     {"Copy", [](const Call& call) { call.control.CopyToClipboard(); }},
     {"Paste", [](const Call& call) { call.control.PasteFromClipboard(); }},

@@ -52,7 +52,7 @@ inline constexpr TEditKeyMacroRecord kKeyTable[] = {
     {Qt::ALT | Qt::SHIFT | Qt::Key_Backspace, "Redo", KeyClaim::WhenWritable},
     {Qt::CTRL | Qt::SHIFT | Qt::Key_Z, "Redo", KeyClaim::WhenWritable},
     {Qt::Key_Insert, "Insert", KeyClaim::WhenWritable},
-    {Qt::CTRL | Qt::Key_Y, "DeleteLine"},
+    {Qt::CTRL | Qt::Key_Y, "RedoOrDeleteLine"},
     {Qt::CTRL | Qt::SHIFT | Qt::Key_Delete, "DeleteToEoln", KeyClaim::WhenWritable},
     {Qt::Key_Return, "LineCR", KeyClaim::WhenWritable},
     {Qt::SHIFT | Qt::Key_Return, "LineCR", KeyClaim::WhenWritable},

@@ -66,6 +66,7 @@ TEST_F(PlainEd, KeysRunTheirCommands) {
         {"Ctrl+K X Del", "ne two\nthree"},
         {"Alt+Shift+Right Alt+Shift+Down Ctrl+X Right Right Ctrl+V", "neo two\nhrtee"},
         {"Ctrl+Y Ctrl+Z Ctrl+Shift+Z", "three"},
+        {"1 Ctrl+Z Ctrl+Y Ctrl+Y", "1one two\nthree"},
         {"Ins 1 Ins 2 Tab", "12      ne two\nthree"},
         {"Right Shift+Return", "o\nne two\nthree"},
         {"Ctrl+A Ctrl+[", "ONE TWO\nTHREE"},

@@ -384,8 +384,9 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     const Qt::KeyboardModifiers modifiers = event->modifiers() & ~Qt::KeypadModifier;
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (HandleTab(*event)) return;
-    if (event == QKeySequence::Undo || event == QKeySequence::Redo)
-        return UndoOrRedo(event == QKeySequence::Redo);
+    // Qt redoes with Ctrl+Y only on Windows.
+    const bool redoes = event == QKeySequence::Redo || event->keyCombination() == (Qt::CTRL | Qt::Key_Y);
+    if (redoes || event == QKeySequence::Undo) return UndoOrRedo(redoes);
     if (event == QKeySequence::Cut) return CutSelection();
     if (isEnter || event->text() == u" ") EndLink();
     if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
