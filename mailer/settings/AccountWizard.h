@@ -20,8 +20,9 @@ struct AccountWizardOptions {
     bool firstStart = false;
     // Restores a backup archive and returns whether it succeeded.
     std::function<bool(QWidget* owner, const std::filesystem::path& archive)> restore = {};
-    // The protocols to offer.
-    std::vector<MailProtocol> protocols = {MailProtocol::Pop3, MailProtocol::Imap};
+    // The protocols to offer. The first is preset if nothing is known about the servers. POP3 gets only the
+    // Inbox, and many servers mark what it fetches as read, also on the user's other devices.
+    std::vector<MailProtocol> protocols = {MailProtocol::Imap, MailProtocol::Pop3};
     // If set, the last page offers to open the properties of the new account.
     AccountEditor* editor = nullptr;
     // If set, and the system has dial-up entries, the wizard asks for the program's connection and stores it.

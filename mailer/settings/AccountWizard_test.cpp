@@ -84,9 +84,10 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     using namespace AccountProperty;
     EXPECT_EQ(home->Get(FromName), "Ann Lee");
     EXPECT_EQ(home->Get(FromAddress), "ann@example.org");
-    EXPECT_EQ(home->Get(MailServer), "pop.example.org");
+    EXPECT_EQ(home->GetProtocol(), MailProtocol::Imap);
+    EXPECT_EQ(home->Get(MailServer), "imap.example.org");
     EXPECT_EQ(home->Get(SmtpHost), "smtp.example.org");
-    EXPECT_EQ(home->GetReceivePort(), 995);
+    EXPECT_EQ(home->GetReceivePort(), 993);
     EXPECT_EQ(home->GetSmtpPort(), 465);
     EXPECT_TRUE(home->Get(SmtpAuth));
     EXPECT_TRUE(home->Get(CheckAtStartup));
@@ -326,7 +327,7 @@ TEST_F(AccountWizard, StaysUntilWhatIsNeededIsThere) {
         hand.Type("eAddress", "bob@example.org");
         hand.Click("bNext");
         EXPECT_TRUE(
-            hand.window.findChild<QWidget*>("lProtocol")->property("text").toString().startsWith("POP3"));
+            hand.window.findChild<QWidget*>("lProtocol")->property("text").toString().startsWith("IMAP"));
         hand.Type("ePOP", " ");
         EXPECT_NE(hand.Refused(), "");
         EXPECT_EQ(hand.Page(), "ServersPage");

@@ -85,6 +85,7 @@ void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t
     hand.Type("eFrom", "Ann Lee");
     hand.Type("eAddress", "ann@mail.test");
     goTo("ServersPage");
+    hand.Click("rbPOP");
     hand.Type("ePOP", MailServers::kHost);
     hand.Type("eReceivePort", QString::number(pop3s));
     hand.Type("eSMTP", MailServers::kHost);
