@@ -1086,6 +1086,26 @@ TEST_F(MessageList, AnImportNamesTheFileThatFailed) {
                 testing::AllOf(HasSubstr("empty.eml"), HasSubstr("outlook.msg"), Not(HasSubstr("good.eml"))));
 }
 
+// The first listing of a server folder stores the newest messages first.
+TEST_F(MessageList, EqualRowsOfAServerFolderFollowTheirDates) {
+    const Ref<TUser> imap = *services->store.AddAccount("Bob", MailProtocol::Imap);
+    for (TMailFolder* folder : {inbox, services->store.Folders(*imap).Inbox()}) {
+        services->selection.SelectFolder(folder);
+        std::vector<NewMessage> messages;
+        for (const int hour : {3, 1, 2}) {
+            messages.push_back(NewMessage::FromBytes("From: bob@x.org\r\n\r\n."));
+            messages.back().received = std::chrono::sys_seconds(std::chrono::hours(hour));
+        }
+        ASSERT_TRUE(folder->Handle()->OpenBase()->AddMessages(messages));
+        ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == messages.size(); }));
+        frame->Commands().SetInt("ViewSortBy"_id, ColumnKind::From);
+        std::string order;
+        for (int row = 0; row < frame->Tree().Nodes().RowCount(); ++row)
+            order += std::to_string(frame->Model().EntryAt(frame->Tree().Nodes().RowToNode(row))->number);
+        EXPECT_EQ(order, folder == inbox ? "123" : "231");
+    }
+}
+
 TEST_F(MessageList, AMessageThatComesBackWithItsFolderStaysUnreadIfTheUserWantsThat) {
     account->Set(AccountProperty::MarkReadDelay, 0);
     AddNumbered(2);

@@ -204,6 +204,9 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
     MailStore& store = services_.store;
     build->shape.now = services_.clock.NowSeconds();
     build->shape.texts = texts_;
+    // Message numbers show the order of arrival only within one folder on this computer.
+    const TMailFolder* source = holder_ ? holder_->GetFolder() : nullptr;
+    build->shape.datesOrderEqualRows = (source && source->IsImap()) || (holder_ && holder_->MayOverlap());
     build->shape.folderName = [&store](std::uint32_t folder) {
         const Ref<FolderHandle> handle = store.FindHandle(folder);
         return handle ? handle->DisplayName() : std::string();

@@ -25,6 +25,8 @@ struct ListShape {
     bool newestOrdersThread = false; // A thread sorts by its newest message instead of its first.
     bool messagesHeadGroups = false; // A group is headed by its newest message instead of a caption,
     bool oldestHeadsGroup = false;   // or by its oldest.
+    // Equal rows follow the dates of receipt instead of the message numbers.
+    bool datesOrderEqualRows = false;
     AttachmentDisplay attachments = AttachmentDisplay::Icon;
     std::chrono::sys_seconds now = {};
     std::function<std::string(std::uint32_t folder)> folderName = {};

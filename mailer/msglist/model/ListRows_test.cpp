@@ -79,6 +79,7 @@ TEST(ListRows, SortsGroupsAndThreads) {
         {{Flat, {Received}}, "3 4 5 2 1"},
         {{Flat, {-Received}}, "1 2 5 4 3"},
         {{Flat, {Blank, ColumnKind::Subject}}, "2 5 1 3 4"},
+        {{.threading = Flat, .sortKeys = {ColumnKind::Subject}, .datesOrderEqualRows = true}, "2 5 1 4 3"},
         {{Flat, {From, -ColumnKind::Subject}}, "4 3 2 1 5"},
         {{.threading = Flat, .sortKeys = {Received}, .groupByDate = true}, "g(3 4) g(5) g(2 1)"},
         {{References, {Received}}, "4 5 2 1(3)"},

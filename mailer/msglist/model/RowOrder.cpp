@@ -135,7 +135,10 @@ bool ListRows::IsBefore(RowId a, RowId b) const {
     for (const int key : shape_.sortKeys)
         if (const int order = CompareBy(std::abs(key), a, b)) return (order < 0) == (key > 0);
     const auto place = [this](RowId row) {
-        return std::pair(entries_[row]->number, entries_[row]->Folder());
+        const ListEntry& entry = *entries_[row];
+        const std::uint64_t date =
+            shape_.datesOrderEqualRows ? std::uint64_t{entry.received} << 32 | entry.arrival : 0;
+        return std::tuple(date, entry.number, entry.Folder());
     };
     return primary < 0 ? place(b) < place(a) : place(a) < place(b);
 }
