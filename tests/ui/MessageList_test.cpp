@@ -1138,6 +1138,32 @@ TEST_F(MessageList, AMessageThatComesBackWithItsFolderStaysUnreadIfTheUserWantsT
     EXPECT_TRUE(WasRead(1));
 }
 
+TEST_F(MessageList, AClickReadsAMessageThatCameBackUnread) {
+    account->Set(AccountProperty::MarkReadDelay, 0);
+    AddNumbered(1);
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    const auto isShown = [&] { return frame->Viewer()->ShownMessage() == Id(1); };
+    const auto click = [&] {
+        TXTreeView& tree = frame->Tree();
+        const QPoint row = tree.GetCellRect(tree.Nodes().RowToNode(0), -1).center();
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, row);
+    };
+    frame->SelectMessage(Id(1));
+    ASSERT_TRUE(Soon(isShown));
+    ASSERT_TRUE(WasRead(1));
+    frame->Fire("MessageMarkUnread"_id);
+    click(); // The user has just marked it.
+    EXPECT_FALSE(WasRead(1));
+
+    services->selection.SelectFolder(other);
+    ASSERT_TRUE(Soon([&] { return !isShown(); }));
+    services->selection.SelectFolder(inbox);
+    ASSERT_TRUE(Soon(isShown));
+    EXPECT_FALSE(WasRead(1));
+    click();
+    EXPECT_TRUE(WasRead(1));
+}
+
 TEST_F(MessageList, AMessageThatTheUserComesBackToIsReadAgain) {
     account->Set(AccountProperty::MarkReadDelay, 0);
     services->settings.Set<"UnreadMoveMode">(2); // without a question

@@ -264,6 +264,7 @@ void ListInput::ExtraButton(int function, Qt::KeyboardModifiers keys) {
 void ListInput::ItemClicked(TreeNode node, int column) {
     const ListEntry* entry = frame_.Model().EntryAt(node);
     if (!entry) return;
+    if (column != ColumnKind::Status) frame_.GetReading().MessageClicked(IdOf(entry->Key()));
     const bool isShown = frame_.Viewer() && frame_.Viewer()->ShownMessage() == IdOf(entry->Key());
     if (column == ColumnKind::Status) Popup("MailerForm_FlagPopup"_id, QCursor::pos());
     if (column == ColumnKind::Attachments && entry->HasAttachments() && isShown)

@@ -53,6 +53,7 @@ void Reading::KeepUnread(std::span<const MessageId> messages) {
     if (std::ranges::count(messages, shown_) == 0) return;
     readTimer_.stop();
     isUnseen_ = isProvisional_ = false;
+    isMarkedUnread_ = true;
     markedRead_ = {};
     RememberAsRead(shown_);
 }
@@ -62,6 +63,10 @@ void Reading::MessageWanted(MessageId message) {
         StartTimer();
     else
         wanted_ = message;
+}
+
+void Reading::MessageClicked(MessageId message) {
+    if (message != shown_ || !isMarkedUnread_) MessageWanted(message);
 }
 
 TMailFolder* Reading::KeeperOf(MessageId message) const {
@@ -93,7 +98,7 @@ void Reading::MessageShown(MessageId id) {
     }
 
     readTimer_.stop();
-    isUnseen_ = isProvisional_ = false;
+    isUnseen_ = isProvisional_ = isMarkedUnread_ = false;
     if (isUnread && !isKeptUnread) StartTimer();
 }
 

@@ -19,6 +19,9 @@ public:
     void KeepUnread(std::span<const MessageId> messages);
     // The user has asked for this message, which has not just come back with its folder.
     void MessageWanted(MessageId message);
+    // The same for a click in the list, which may also only give the list the focus. So it does not count for
+    // the message on display if the user has just marked that as unread.
+    void MessageClicked(MessageId message);
     // Confirms and filters the message that this frame has marked as read, if there is one.
     void MessageWasRead();
 
@@ -41,6 +44,8 @@ private:
     TMsgViewHistory history_;
     MessageId shown_, markedRead_, wanted_;
     std::uint32_t unwritable_ = 0; // The folder in which marking failed last.
+    // The user has marked the message on display as unread.
+    bool isMarkedUnread_ = false;
     // The time to mark the message as read came while the user was not looking at it.
     bool isUnseen_ = false;
     // It came before it was certain that the messages whose place this one has taken are gone.
