@@ -263,7 +263,10 @@ TAddressItem ContactOfCsvRow(const CsvRow& row, const std::vector<std::optional<
     // The other fields may have columns of their own, so they are free only now.
     for (const std::string_view number : furtherPhones) AddPhone(contact, number);
     contact.SetFlag(ContactFlag::NoNameSplitting, false);
-    contact.SetFullName(contact.DisplayName().empty() ? contact.GetFullName() : contact.DisplayName());
+    std::string name = contact.DisplayName();
+    if (name.empty()) name = contact.GetFullName();
+    if (name.empty()) name = contact.GetField(Field::Company);
+    contact.SetFullName(name);
     return contact;
 }
 

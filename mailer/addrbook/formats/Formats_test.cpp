@@ -421,6 +421,13 @@ TEST(Csv, ReadsTheTablesOfGoogleOutlookAndKde) {
     }
 }
 
+TEST(Csv, ACompanyWithoutAPersonHasItsOwnName) {
+    const TAddressItem contact =
+        ContactOfCsvRow({"", "", "City Dentists", "info@dentists.test"},
+                        {Field::FirstName, Field::LastName, Field::Company, Field::Email});
+    EXPECT_EQ(contact.GetNameAndAddress(), "City Dentists <info@dentists.test>");
+}
+
 TEST(Csv, JoinsABirthdayThatHasThreeColumns) {
     const std::vector<CsvRow> rows =
         ParseCsv("First Name,Birth Year,Birth Month,Birth Day,Notes\nAnn,1980,5,3,x\nBob,,5,3,x\nEve,,,,x\n");
