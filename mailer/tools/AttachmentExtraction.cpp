@@ -1,6 +1,7 @@
 #include "tools/AttachmentExtraction.h"
 
 #include "message/content/AttachmentFiles.h"
+#include "message/content/TextPieces.h"
 
 namespace mailer::tools {
 
@@ -56,7 +57,8 @@ ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages,
             continue;
         }
         for (const Ref<TAttach>& part : (*content)->Parts()) {
-            if (result.isAborted || part->isBodyText || part->fileName.empty()) continue;
+            if (result.isAborted || part->isBodyText || IsUnnamedText(*part) || part->fileName.empty())
+                continue;
             ++result.attachments;
             result.isAborted =
                 !Save(*part, source.folder->Account(), directory, clash, informer) || stop.stop_requested();

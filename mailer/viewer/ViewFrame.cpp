@@ -428,7 +428,8 @@ void TMsgViewFrame::ShowTabs(std::vector<PartTab> tabs, std::size_t current) {
     std::vector<Ref<TAttach>> files;
     if (content_)
         std::ranges::copy_if(content_->Parts(), std::back_inserter(files), [this](const auto& part) {
-            return !part->fileName.empty() && IntegrityOf(*part, options_) != Integrity::Failed;
+            return !part->fileName.empty() && !IsUnnamedText(*part) &&
+                   IntegrityOf(*part, options_) != Integrity::Failed;
         });
     const bool changes = files != Attachments();
     if (changes) attachments_->SetParts(std::move(files));

@@ -645,7 +645,7 @@ TEST_F(FolderTools, ExtractionWritesOnlyInsideTheChosenDirectory) {
                 "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n--b\r\nContent-Type: "
                 "application/octet-stream\r\n"
                 "Content-Disposition: attachment; filename=\"" +
-                    name + "\"\r\n\r\nnew\r\n--b--\r\n"));
+                    name + "\"\r\n\r\nnew\r\n--b\r\n\r\nBye\r\n--b--\r\n"));
     for (const char* choice : {"rbOverwrite", "rbIncrement"}) {
         const QPointer window = OpenAttachmentExtractor(*services, &program.Window(), messages, true);
         window->findChild<QLineEdit*>("eDir")->setText(QString::fromStdString(target.string()));

@@ -481,6 +481,16 @@ TEST_F(Viewer, AScanWithoutANameGetsItsMarkBack) {
     EXPECT_TRUE(Eventually(hasMark));
 }
 
+TEST_F(Viewer, ListsNoPieceOfTheTextAmongTheFiles) {
+    Show(Mixed({"\r\nabove", File("image/png", "a.png", Png(9, 9)), "\r\nbelow",
+                "Content-Type: text/html\r\n\r\n<b>end</b>", "Content-Type: text/vcard\r\n\r\nBEGIN:VCARD",
+                "Content-Disposition: attachment\r\n\r\na log"}));
+    std::vector<std::string> names;
+    for (const Ref<TAttach>& file : frame_->Attachments()) names.push_back(file->fileName);
+    EXPECT_THAT(names, ElementsAre("a.png", "vCard.vcf", "Part_02.txt"));
+    EXPECT_EQ(Find<QTabBar>("tsTabs").count(), 6);
+}
+
 TEST_F(Viewer, OnlyFilesGetTheAttachmentButton) {
     frame_->SetLayout({.attachViewMode = AttachViewMode::Button});
     Show("Content-Type: application/pdf\r\n\r\nPDF");

@@ -12,6 +12,7 @@
 #include "filters/run/MailboxLine.h"
 #include "filters/run/TextNames.h"
 #include "message/content/AttachmentFiles.h"
+#include "message/content/TextPieces.h"
 #include "message/text/Url.h"
 
 namespace mailer::filters {
@@ -221,7 +222,7 @@ Status SaveAttachments(const TMsgContent& message, const fs::path& folder, Extra
     Status first = platform::MakeFolders(folder);
     if (!first) return first;
     for (const Ref<TAttach>& part : message.Parts()) {
-        if (part->isBodyText || part->fileName.empty()) continue;
+        if (part->isBodyText || IsUnnamedText(*part) || part->fileName.empty()) continue;
         const auto saved = SaveAttachment(*part, folder, ifExists);
         if (!saved && first && saved.error().kind != ErrorKind::Exists) first = saved.error();
     }

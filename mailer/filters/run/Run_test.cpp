@@ -425,12 +425,14 @@ TEST_F(Rules, WriteFilesOnlyBelowTheFixedPartOfAPath) {
                  Path("out/in/.%OSUBJ/m")));
     const std::string parts =
         "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\ntext\r\n--b\r\n"
-        "Content-Disposition: attachment; filename=\"../../f.txt\"\r\n\r\ndata\r\n--b--\r\n";
+        "Content-Disposition: attachment; filename=\"../../f.txt\"\r\n\r\ndata\r\n--b\r\n\r\n"
+        "Bye\r\n--b--\r\n";
     rules.Receive(
         {Mail("..", parts), Mail(".", parts), Mail("/../..", parts), Mail("", parts), Mail("-rf", parts)});
     int files = 0;
     for (const auto& entry : fs::recursive_directory_iterator(test.folder.Path())) {
         EXPECT_NE(entry.path().filename(), "-rf"); // an option of "rm *"
+        EXPECT_NE(entry.path().filename(), "Part.txt") << "a piece of the text";
         if (entry.path().filename() != "m" && !entry.path().filename().string().starts_with("f")) continue;
         EXPECT_THAT(entry.path().string(), testing::StartsWith(Path("out/in/")));
         ++files;

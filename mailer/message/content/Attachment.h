@@ -73,6 +73,7 @@ struct AttachFields {
 
     // Untrusted and possibly empty. Pass it through CleanFileName before using it in a path.
     std::string fileName;
+    bool hasDefaultName = false;                          // The sender gave no name.
     std::string description;                              // the caption of its tab
     std::string contentType = "application/octet-stream"; // lower case, without parameters
     std::string charsetName;                              // As the sender wrote it.

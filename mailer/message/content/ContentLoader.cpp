@@ -426,6 +426,7 @@ void NameParts(const TMsgContent& content) {
             else if (place == 0)
                 number = "1";
             parts[i]->fileName = pattern;
+            parts[i]->hasDefaultName = true;
             if (place != std::string::npos) parts[i]->fileName.replace(place, 1, number);
         }
     }

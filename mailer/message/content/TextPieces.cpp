@@ -13,6 +13,8 @@ namespace mailer {
 
 namespace {
 
+bool IsPlainOrHtml(const TAttach& part) { return part.IsHtml() || part.contentType == "text/plain"; }
+
 // Chooses one version of each text.
 class VersionChooser {
 public:
@@ -53,6 +55,11 @@ Result<std::string> ReadPieces(const TMsgContent& content, const TAttach& first,
 
 }
 
+bool IsUnnamedText(const TAttach& part) {
+    return part.part && IsPlainOrHtml(part) && (part.fileName.empty() || part.hasDefaultName) &&
+           part.part.ContentDisposition().Value() != "attachment";
+}
+
 std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen,
                                            bool prefersHtml) {
     VersionChooser versions;
@@ -65,9 +72,7 @@ std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAt
             versions.Take(*part);
             continue;
         }
-        const bool isPiece = part->isBodyText || (part->part && part->part.FileName().empty() &&
-                                                  part->part.ContentDisposition().Value() != "attachment");
-        if (isPiece && (part->IsHtml() || part->contentType == "text/plain")) texts.push_back(part.get());
+        if (IsUnnamedText(*part) || (part->isBodyText && IsPlainOrHtml(*part))) texts.push_back(part.get());
     }
     // The first version that is offered for a text is taken.
     std::vector<const TAttach*> offered = texts;

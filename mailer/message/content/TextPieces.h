@@ -10,6 +10,9 @@
 // notice before it.
 namespace mailer {
 
+// Whether the part is a version or a piece of the message's text that has no name of its own, and no file.
+bool IsUnnamedText(const TAttach& part);
+
 // Returns the pieces after the first text, each in one version. `chosen` replaces the first text if it is
 // set.
 std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen = nullptr,

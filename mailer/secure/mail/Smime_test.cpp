@@ -1,5 +1,6 @@
 #include "cardfile/CardFile.h"
 #include "crypto/tokens/Keys.h"
+#include "message/content/TextPieces.h"
 #include "secure/mail/SecureRules.h"
 #include "secure/mail/TestSecureMail.h"
 #include "smime/Cms.h"
@@ -508,6 +509,7 @@ TEST_F(Smime, AFileThatWasSignedBeforeItWasAttachedKeepsItsName) {
                                   file));
     ASSERT_THAT(content->Parts(), SizeIs(3));
     EXPECT_EQ(content->Parts()[1]->fileName, "a.xml");
+    EXPECT_FALSE(IsUnnamedText(*content->Parts()[1]));
     EXPECT_EQ(*content->Parts()[1]->ReadText(), "<a/>");
     EXPECT_EQ(content->Parts()[2]->fileName, "a.xml.p7m");
     EXPECT_TRUE(content->ComputeIndexFlags() & MessageFlag::Attachments);
