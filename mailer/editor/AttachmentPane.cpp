@@ -128,6 +128,8 @@ void AttachmentPane::RestoreState() {
     PlaceFormOnScreen(*this, place);
 }
 
+void AttachmentPane::SelectAll() { list_->selectAll(); }
+
 void AttachmentPane::SaveAttachPaneState() {
     if (shown_.empty() || !testAttribute(Qt::WA_Resized)) return;
     Settings& settings = editor_.GetServices().settings;

@@ -43,6 +43,7 @@ public:
     }
     bool IsOwnCard(const DraftAttachment& each) const { return ownCard_ && each.part->body == ownCard_; }
 
+    void SelectAll();
     // Makes the target attach files and dragged messages.
     void AcceptDrops(TDropTarget& target);
     void SaveAttachPaneState();

@@ -6,6 +6,7 @@
 #include <array>
 
 #include "core/Ascii.h"
+#include "editor/AttachmentPane.h"
 #include "editor/MsgEditor.h"
 #include "editor/controls/PlainTextEditCtl.h"
 #include "message/text/Url.h"
@@ -161,6 +162,7 @@ void TextCommands::Edit(TProperty& property) {
         return;
     if (pane == Pane::Original && OnlyReads(command))
         return RunPlainTextCommand(*editor_.OriginalPane(), command);
+    if (pane == Pane::Attachments && command == SelectAll) return editor_.Attachments().SelectAll();
     // Focusing the text shows its formatting in the commands, which would replace a chosen font or size.
     const bool takesValue = command >= Bold;
     if (!takesValue) editor_.Focus({});

@@ -2090,7 +2090,8 @@ TEST_F(MessageEditor, RepliesToAChosenAddress) {
 TEST_F(MessageEditor, OpensAnAttachedPicture) {
     ASSERT_TRUE(QImage(4, 4, QImage::Format_Mono).save(QString::fromStdString((home / "a.png").string())));
     TMsgEditor& editor = Compose({.files = {home / "a.png"}});
-    editor.findChild<QListWidget*>("fList")->selectAll();
+    editor.findChild<QListWidget*>("fList")->setFocus();
+    Run(editor, "SelectAll"_id);
     Run(editor, "atView"_id);
     ASSERT_TRUE(Soon([] {
         return QApplication::activeWindow() && QApplication::activeWindow()->windowTitle().contains(u"a.png");
