@@ -208,8 +208,7 @@ platform::Thread LimitStopping(std::filesystem::path openedAttachments) {
                 constexpr std::chrono::seconds kLongest{20};
                 if (!platform::PauseFor(kLongest, stopped)) return;
                 LogError("Exit", "A thread did not stop");
-                std::error_code ignored;
-                if (!openedAttachments.empty()) std::filesystem::remove_all(openedAttachments, ignored);
+                if (!openedAttachments.empty()) TemporaryCopies::RemoveFolder(openedAttachments);
                 std::_Exit(1);
             }};
 }

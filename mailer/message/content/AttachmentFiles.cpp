@@ -78,7 +78,7 @@ void Sweep(const fs::path& own) {
         if (path == own || !path.filename().string().starts_with(kCopiesPrefix) || !IsOwnFolder(path) ||
             !fs::exists(path / kLockName, error)) // one that is just being made
             continue;
-        if (const auto lock = platform::FileLock::Take(path / kLockName)) fs::remove_all(path, error);
+        if (const auto lock = platform::FileLock::Take(path / kLockName)) TemporaryCopies::RemoveFolder(path);
     }
 }
 
@@ -128,18 +128,28 @@ Result<std::unique_ptr<TemporaryCopies>> TemporaryCopies::Make() {
     return std::unique_ptr<TemporaryCopies>(new TemporaryCopies(std::move(*folder), std::move(*lock)));
 }
 
-TemporaryCopies::~TemporaryCopies() = default;
+TemporaryCopies::~TemporaryCopies() { RemoveFolder(Folder()); }
+
+void TemporaryCopies::RemoveFolder(const fs::path& folder) {
+    std::error_code error;
+    fs::permissions(folder, fs::perms::owner_write, fs::perm_options::add, error);
+    for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error))
+        if (IsOwnFolder(entry->path())) RemoveFolder(entry->path());
+    fs::remove_all(folder, error);
+}
 
 Result<fs::path> TemporaryCopies::Add(const TAttach& attachment) {
-    const Result<fs::path> copy = WriteFresh(attachment, Folder(), SavedNameOf(attachment));
+    const fs::path folder = Folder() / std::to_string(++count_);
+    if (const Status made = platform::MakeFolders(folder); !made) return made.error();
+    const Result<fs::path> copy = WriteFresh(attachment, folder, SavedNameOf(attachment));
     std::error_code ignored;
     if (copy) fs::permissions(*copy, fs::perms::owner_read, ignored);
+    fs::permissions(folder, fs::perms::owner_read | fs::perms::owner_exec, ignored);
     return copy;
 }
 
 void TemporaryCopies::Remove(const fs::path& copy) {
-    std::error_code ignored;
-    if (copy.parent_path() == Folder()) fs::remove(copy, ignored);
+    if (copy.parent_path().parent_path() == Folder()) RemoveFolder(copy.parent_path());
 }
 
 AttachmentFolders::AttachmentFolders(const AccountList& accounts, const TUser& account,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -39,6 +40,9 @@ Status SaveAttachmentAs(const TAttach& attachment, const std::filesystem::path& 
 
 // Copies of attachments for other programs to open. They are read-only, not executable, and in a private
 // folder that is removed with this object. Folders left by a crash are removed by the next Make().
+//
+// Other programs propose the folder of a copy for what the user saves, such as a form that was filled in. So
+// each copy has a folder of its own that is read-only, or the user's file would be removed with it.
 class TemporaryCopies {
 public:
     static Result<std::unique_ptr<TemporaryCopies>> Make();
@@ -49,12 +53,16 @@ public:
     void Remove(const std::filesystem::path& copy);
     const std::filesystem::path& Folder() const { return folder_.Path(); }
 
+    // Removes the folder of copies that nobody will destroy, with its read-only folders.
+    static void RemoveFolder(const std::filesystem::path& folder);
+
 private:
     TemporaryCopies(platform::PrivateFolder folder, platform::FileLock lock)
         : folder_(std::move(folder)), lock_(std::move(lock)) {}
 
     platform::PrivateFolder folder_;
-    platform::FileLock lock_; // Shows other instances that the folder is in use.
+    std::atomic<int> count_ = 0; // Names the folders of the copies.
+    platform::FileLock lock_;    // Shows other instances that the folder is in use.
 };
 
 // Finds the files that stored messages name, at their full path or by name in the attachment folders, the

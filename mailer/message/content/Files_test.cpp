@@ -92,9 +92,10 @@ TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
     const auto modeOf = [](const fs::path& path) { return static_cast<int>(fs::status(path).permissions()); };
 
     // Left by a run that was killed, and one in use by another instance.
-    fs::create_directory(runtime / "velora-opened-dead");
+    fs::create_directories(runtime / "velora-opened-dead/1");
     std::ofstream(runtime / "velora-opened-dead/.lock");
-    std::ofstream(runtime / "velora-opened-dead/letter.txt") << "secret";
+    std::ofstream(runtime / "velora-opened-dead/1/letter.txt") << "secret";
+    fs::permissions(runtime / "velora-opened-dead/1", fs::perms::owner_read | fs::perms::owner_exec);
     auto other = TemporaryCopies::Make();
     auto copies = TemporaryCopies::Make();
     ASSERT_TRUE(other && copies);
@@ -104,9 +105,12 @@ TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
     const fs::path first = *(*copies)->Add(*File("x", "../a.sh")),
                    second = *(*copies)->Add(*File("y", "a.sh"));
     EXPECT_EQ(first.filename(), "a.sh");
-    EXPECT_EQ(second.filename(), "a(1).sh");
+    EXPECT_EQ(second.filename(), "a.sh");
     EXPECT_EQ(modeOf(first), 0400);
-    EXPECT_EQ(modeOf(first.parent_path()), 0700);
+    EXPECT_EQ(modeOf(first.parent_path()), 0500) << "Nothing may be saved there.";
+    EXPECT_EQ(modeOf((*copies)->Folder()), 0700);
+    (*copies)->Remove(first);
+    EXPECT_FALSE(fs::exists(first));
     copies->reset();
     other->reset();
     EXPECT_THAT(Names(runtime.Path()), ElementsAre());

@@ -482,11 +482,9 @@ void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
 }
 
 void AttachmentActions::SendTo(const AttachmentRequest& request) {
-    // In the shared folder, the copy of an attachment that was opened before would get a numbered name.
-    Result<std::unique_ptr<TemporaryCopies>> made = TemporaryCopies::Make();
-    if (!made) return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
-    const auto write = [copies = sentCopies_.emplace_back(std::move(*made)),
-                        request]() -> Result<ComposeRequest> {
+    if (!services_.copies)
+        return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
+    const auto write = [copies = services_.copies, request]() -> Result<ComposeRequest> {
         ComposeRequest message{
             .folder = request.folder, .message = request.number, .isSecret = request.isDecrypted};
         for (const Ref<TAttach>& part : request.parts) {

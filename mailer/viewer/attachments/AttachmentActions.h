@@ -87,7 +87,6 @@ private:
     Services& services_;
     std::vector<Opener> openers_;
     std::vector<TemporaryFolder> temporaryFolders_;
-    std::vector<std::shared_ptr<TemporaryCopies>> sentCopies_; // Editors read them when they save.
     EventWatcher accountWatcher_;
 };
 
