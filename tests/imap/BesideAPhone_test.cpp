@@ -1357,8 +1357,44 @@ TEST_P(BesideAPhone, MessagesCanBeMovedInAFullMailbox) {
                 ::testing::AllOf(HasSubstr("1 message"), HasSubstr("Work"), HasSubstr("Quota exceeded")));
 }
 
+TEST_P(BesideAPhone, AMoveLeavesNothingBehindAndExpungesNothingElse) {
+    if (GetParam() == std::string_view("gmail")) return; // It removes what is marked as deleted at once.
+    Other("add('INBOX', 'a', 'b'); mark('INBOX', 'b', '\\\\Deleted')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:D");
+    EXPECT_TRUE(Move(Inbox(), Work(), "a").AllDone());
+    EXPECT_EQ(OnServer("INBOX"), "b:D");
+    EXPECT_EQ(Local(Inbox()), "b:D");
+    EXPECT_EQ(AtWork(), "a:");
+    EXPECT_EQ(Synced(Work()), "a:");
+}
+
+TEST_P(BesideAPhone, AMoveExpungesNothingInAFolderThatIsReplacedMeanwhile) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    ASSERT_EQ(Synced(Inbox()), "");
+    // Because of the new mail, a rule's move also looks into the Inbox, and then opens the folder again.
+    Other(ReplaceAll(R"(
+def copy_and_replace(self, *words, copy=Session.do_copy):
+    add('INBOX', 'new')
+    answer = copy(self, *words)
+    Session.do_copy = copy
+    mailboxes.remove(find_mailbox(WORK)); create(WORK); add(WORK, 'x', 'y')
+    for entry in find_mailbox(WORK).entries: entry.message.date -= 86400
+    return answer
+Session.do_copy = copy_and_replace)",
+                     "WORK", work));
+    ASSERT_TRUE(
+        Work().Handle()->OpenBase()->Change(Find(Work(), "a"), {.setFlags = MessageFlag::AwaitsRules}));
+    Move(Work(), Inbox(), "a");
+    EXPECT_EQ(OnServer("INBOX"), "a: new:");
+    EXPECT_EQ(AtWork(), "x: y:");
+}
+
 TEST_P(BesideAPhone, AMoveNeedsNoRightToExpunge) {
-    Other("add('INBOX', 'a'); refuse('UID MOVE', 'NO [NOPERM] Permission denied')");
+    Other(
+        "add('INBOX', 'a')\n"
+        "for command in 'UID MOVE', 'UID EXPUNGE': refuse(command, 'NO [NOPERM] Permission denied')");
     ASSERT_EQ(Synced(Inbox()), "a:");
     EXPECT_TRUE(Move(Inbox(), Work()).AllDone());
     const std::string left = GetParam() == std::string_view("gmail") ? "" : "a:D";

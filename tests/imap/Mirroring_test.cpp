@@ -746,8 +746,8 @@ add('INBOX', 'g', 'h'))");
     ASSERT_TRUE(engine->Sync(Inbox()));
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 8; }));
     EXPECT_EQ(marked.get(), "");
-    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:D b:D c:D d:D e:D f:D"; }))
-        << OnServer("INBOX");
+    // The original of a copy that has given way is left to the other computer.
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "b:D"; })) << OnServer("INBOX");
     EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D h: old:");
     EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D h: old:");
     engine.reset();
@@ -797,7 +797,7 @@ TEST_P(Imap, ARuleKeepsItsCopyWhileAnotherProgramTakesTheFirstOneAway) {
         EXPECT_TRUE(engine->Sync(Inbox()));
         EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == filtered + 2; }));
         EXPECT_TRUE(Eventually([&] {
-            return OnServer("INBOX") == (name == "Moved" ? "" : name + "1:D " + name + "2:D");
+            return OnServer("INBOX") == (name == "InTwoSteps" ? name + "1:D " + name + "2:D" : "");
         })) << OnServer("INBOX");
         Other("ok(imap.select('" + name +
               "')); ok(imap.store('1:2', '+FLAGS', '(\\\\Deleted)')); ok(imap.expunge())");

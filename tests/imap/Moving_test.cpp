@@ -27,6 +27,7 @@ TEST_P(Imap, MovesFiveHundredMessagesOnceWhereverTheLinkIsCut) {
         [&] { link->CutWhenClientSends("UID COPY"); },
         [&] { link->CutWhenServerSends("COPYUID"); },
         [&] { link->CutWhenClientSends("\\Deleted"); },
+        [&] { link->CutWhenClientSends("UID EXPUNGE"); },
     };
     TMailFolder* from = &Inbox();
     int round = 0;

@@ -83,10 +83,8 @@ TEST_P(Provider, WhatIsDeletedOfflineMovesToTheTrashLater) {
         engine->Run(engine->actions.SetValues(Inbox(), restored, {.clearFlags = MessageFlag::Deleted}))
             .AllDone());
     Other("mailboxes.remove(find_mailbox(profile.trash)); come_back()"); // It is created again.
-    // Without MOVE, the original stays until the folder is compacted.
-    const std::string left = GetParam() == std::string("icloud") ? "a:DS b:S c:" : "b:S c:";
-    EXPECT_TRUE(Eventually([&] { return Synced(Inbox()) == left; })) << Local(Inbox());
-    EXPECT_EQ(OnServer("INBOX"), left);
+    EXPECT_TRUE(Eventually([&] { return Synced(Inbox()) == "b:S c:"; })) << Local(Inbox());
+    EXPECT_EQ(OnServer("INBOX"), "b:S c:");
     EXPECT_EQ(Other("show(profile.trash)"), "a:S");
     if (GetParam() == std::string("gmail")) {
         EXPECT_EQ(OnServer("[Gmail]/Alle Nachrichten"), "b:S c:");
@@ -130,6 +128,7 @@ TEST_P(Provider, AnInterruptedMoveToTheTrashMakesOneCopy) {
                                                                  MailActions::DeleteHow::ToTrash))
                     .AllDone());
     Other("cut('UID MOVE'); cut('UID COPY'); cut('UID STORE'); come_back()");
+    // Without MOVE, a copy that the server has not named could be another one, so the original stays.
     const std::string left = GetParam() == std::string("icloud") ? "a:DS b:DS" : "";
     EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
     EXPECT_EQ(Other("show(profile.trash)"), "a:S b:S");

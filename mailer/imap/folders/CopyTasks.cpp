@@ -143,6 +143,16 @@ bool TransferTarget::AreNew(std::span<const Uid> uids) const {
            std::ranges::all_of(uids, [this](Uid uid) { return uid >= before_.uidNext; });
 }
 
+std::map<Uid, Uid> TransferTarget::ReadCopyUid(const Reply& reply, std::size_t count) const {
+    std::map<Uid, Uid> copies;
+    if (!reply.HasCode("COPYUID", 3) || !IsValidity(reply.code[1])) return copies;
+    const auto from = UidSet::Parse(reply.code[2]).value_or(UidSet()).Expand(count);
+    const auto to = UidSet::Parse(reply.code[3]).value_or(UidSet()).Expand(count);
+    if (!from || !to || from->size() != to->size() || !AreNew(*to)) return copies;
+    for (std::size_t i = 0; i < from->size(); ++i) copies.emplace((*from)[i], (*to)[i]);
+    return copies;
+}
+
 Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* const> transfers,
                                   std::span<const Uid> named) {
     if (transfers.empty()) return {};
@@ -304,16 +314,15 @@ void Copying::OnlyFindCopies(const MailboxState& before) {
     MarkSent(transfers_);
 }
 
-void Copying::TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent) {
+std::map<Uid, Uid> Copying::TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent) {
     for (const auto& [uid, transfer] : sent) transfer->stage = Stage::Confirmed;
-    if (!reply.HasCode("COPYUID", 3) || !target_.IsValidity(reply.code[1])) return;
-    const auto from = UidSet::Parse(reply.code[2]).value_or(UidSet()).Expand(sent.size());
-    const auto to = UidSet::Parse(reply.code[3]).value_or(UidSet()).Expand(sent.size());
-    if (!from || !to || from->empty() || from->size() != to->size() || !target_.AreNew(*to)) return;
-    if (!std::ranges::all_of(*from, [&](Uid uid) { return sent.contains(uid); })) return;
-    for (std::size_t i = 0; i < from->size(); ++i) sent.at((*from)[i])->newUid = (*to)[i];
+    std::map<Uid, Uid> copies = target_.ReadCopyUid(reply, sent.size());
+    if (copies.empty() || !std::ranges::all_of(copies, [&](auto each) { return sent.contains(each.first); }))
+        return {};
+    for (const auto& [uid, newUid] : copies) sent.at(uid)->newUid = newUid;
     for (const auto& [uid, transfer] : sent)
         if (transfer->newUid == 0) Fail(*transfer, GetLng(NamedText::ImapNotOnServer));
+    return copies;
 }
 
 // Copies the next group of waiting messages.
@@ -339,7 +348,8 @@ Status Copying::Copy(TImapThread& connection) {
     if (uids.empty()) return {};
     for (Transfer* transfer : group) transfer->stage = Stage::Sent;
     // A copy needs space that a full mailbox does not have, and leaves the original behind.
-    const bool moves = onMoved_ && !isMoveRefused_ && connection.GetClient().Has("MOVE");
+    const bool mayMove = onMoved_ && !isMoveRefused_;
+    const bool moves = mayMove && connection.GetClient().Has("MOVE");
     std::optional<Reply> copyUid; // A server reports it before it removes the originals.
     const bool wasInStep = !connection.IsOutOfStep();
     const std::size_t countBefore = connection.MessageCount();
@@ -357,10 +367,14 @@ Status Copying::Copy(TImapThread& connection) {
         // Nothing but these messages has changed, so that the folder need not be listed again.
         if (wasInStep && countBefore == connection.MessageCount() + sent.size())
             (void)connection.TakeOutOfStep();
-        TakeCopyUid(copyUid && !reply->HasCode("COPYUID") ? *copyUid : *reply, sent);
+        const std::map<Uid, Uid> copies =
+            TakeCopyUid(copyUid && !reply->HasCode("COPYUID") ? *copyUid : *reply, sent);
         Status done = LearnNewUids(connection, target_, group);
         if (done) done = DropTwins(connection, sent, moves);
-        return moves && !connection.IsBroken() ? RemoveMoved(connection, sent, expunged) : done;
+        if (!done || connection.IsBroken()) return done;
+        if (moves) return RemoveMoved(connection, sent, expunged);
+        return mayMove && connection.GetClient().Has("UIDPLUS") ? ExpungeCopied(connection, sent, copies)
+                                                                : done;
     }
     // A refused COPY copies nothing. The reason may be messages that another client has expunged.
     for (Transfer* transfer : group) transfer->stage = Stage::Waiting;
@@ -411,6 +425,36 @@ Status Copying::DropTwins(TImapThread& connection, const std::map<Uid, Transfer*
         }
     }
     return outcome(target_.DropTwins(connection, *twins));
+}
+
+// Completes a move on a server that can only copy. An original goes only if the server has named its copy,
+// and that copy is still the one in use. The caller marks the others as deleted.
+Status Copying::ExpungeCopied(TImapThread& connection, const std::map<Uid, Transfer*>& sent,
+                              const std::map<Uid, Uid>& copies) {
+    std::map<Uid, Transfer*> copied;
+    std::vector<Uid> uids;
+    for (const auto& [uid, newUid] : copies)
+        if (Transfer* transfer = sent.at(uid); transfer->newUid == newUid) {
+            copied.emplace(uid, transfer);
+            uids.push_back(uid);
+        }
+    if (uids.empty()) return {};
+    // Another connection may soon show the originals as deleted, and their copies must not be.
+    Status done = FileCopies();
+    if (done) done = Select(connection);
+    // If the mailbox was found replaced when it was selected again, these UIDs mean other messages.
+    if (done && source_->NumbersOf(uids).empty()) return {};
+    if (done) done = connection.Store(uids, "+FLAGS.SILENT (\\Deleted)");
+    if (!done) return connection.IsBroken() ? done : Status();
+    const bool wasInStep = !connection.IsOutOfStep();
+    const std::size_t countBefore = connection.MessageCount();
+    const auto reply =
+        connection.ExecuteUnapplied(TImapRfcCommand("UID EXPUNGE").Raw(UidSet(uids).Texts().front()), {});
+    if (!reply) return reply.error();
+    const std::vector<Uid> expunged = connection.TakeExpunged();
+    if (wasInStep && countBefore == connection.MessageCount() + copied.size())
+        (void)connection.TakeOutOfStep();
+    return RemoveMoved(connection, copied, expunged);
 }
 
 // Lets the moved originals disappear here too. A server may have left some of them; the caller deletes those.

@@ -44,6 +44,9 @@ public:
     // Returns whether the UIDs in a response code can be those of new messages. A server that names older
     // ones would have them treated as what was just stored.
     bool AreNew(std::span<const Uid> uids) const;
+    // Returns the new UIDs in the answer to a COPY or MOVE of `count` messages, by the old ones. Empty if
+    // there are none, or if they cannot be right.
+    std::map<Uid, Uid> ReadCopyUid(const Reply& reply, std::size_t count) const;
     // Selects the mailbox and confirms the transfers whose copies have arrived since Prepare, or are among
     // the older messages that the server has named.
     Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers,
@@ -102,8 +105,11 @@ private:
     Status OnFolderSelected(TImapThread& connection) override;
     void OnEnded(const Status&) override;
     Status Copy(TImapThread& connection);
-    void TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent);
+    // Returns the copies that the server has named; see ReadCopyUid.
+    std::map<Uid, Uid> TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent);
     Status DropTwins(TImapThread& connection, const std::map<Uid, Transfer*>& sent, bool wereMoved);
+    Status ExpungeCopied(TImapThread& connection, const std::map<Uid, Transfer*>& sent,
+                         const std::map<Uid, Uid>& copies);
     Status RemoveMoved(TImapThread& connection, const std::map<Uid, Transfer*>& sent,
                        const std::vector<Uid>& expunged);
     Status FileCopies();

@@ -105,13 +105,20 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
     }
     // If the mailbox was found replaced when it was selected again, these UIDs mean other messages.
     if (!mirror->FirstPending()) return {};
+    std::vector<Uid> copied; // The messages whose copies the server has named.
     for (const std::string& set : UidSet(uids).Texts()) {
-        const Status copied = Accepted(connection.Execute(
-            TImapRfcCommand(moves ? "UID MOVE" : "UID COPY").Raw(set).String(trash->RawName())));
-        if (!copied) return copied;
+        const auto reply = connection.Execute(
+            TImapRfcCommand(moves ? "UID MOVE" : "UID COPY").Raw(set).String(trash->RawName()));
+        if (const Status accepted = Accepted(reply); !accepted) return accepted;
+        for (const auto& [uid, newUid] : target.ReadCopyUid(*reply, uids.size()))
+            if (std::ranges::binary_search(uids, uid)) copied.push_back(uid);
     }
     target.QueueCounterUpdate();
-    return moves ? Status() : connection.Store(change.uids, "+FLAGS (\\Deleted)");
+    if (moves) return {};
+    const Status marked = connection.Store(change.uids, "+FLAGS (\\Deleted)");
+    if (!marked || !connection.GetClient().Has("UIDPLUS")) return marked;
+    const auto expunged = connection.Expunge(copied);
+    return !expunged && connection.IsBroken() ? Status(expunged.error()) : Status();
 }
 
 Status Send(TImapThread& connection, const PendingChange& change) {
