@@ -220,6 +220,7 @@ void ProcessFoldersOnExit(Services& services) {
 
     FolderJobSettings settings;
     settings.deleteHow = MailActions::DeleteHow::MarkOnly;
+    settings.skipsAway = true;
     std::vector<FolderJobs::Action> actions;
     for (const std::string_view name :
          {kCompress, kPurge, kPurgeCompress, imap::kClearCacheJob, kEmpty, kEmptyCompress}) {

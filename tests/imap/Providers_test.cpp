@@ -892,6 +892,31 @@ TEST_P(OnTheRoad, NothingWaitsForAServerThatHasBeenAwayForLong) {
     EXPECT_TRUE(Move(Inbox(), work).AllDone());
 }
 
+TEST_P(OnTheRoad, TheExitWaitsForNoFolderOfAServerThatIsAway) {
+    const ProviderServer second(GetParam());
+    const Ref<TUser> bob = *engine->store.AddAccount("Bob");
+    bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+    bob->Set(AccountProperty::MailServer, ProviderServer::kHost);
+    bob->Set(AccountProperty::ImapPort, second.ImapPort());
+    bob->Set(AccountProperty::ReceiveConnection, 0);
+    bob->Set(AccountProperty::PlainLoginAllowed, true);
+    bob->SetUserName(ImapServer::kUser);
+    bob->SetPassword(ImapServer::kPassword);
+    engine->service->Update();
+    second.Python("add('INBOX', 'a'); mark('INBOX', 'a', '\\\\Deleted')");
+    Other("leave()");
+    const auto result = engine->Await<FolderJobResult>([&](auto done) {
+        engine->jobs.Run(*engine->jobs.CreateFolderActions(FolderJob::kCompress,
+                                                           {&Inbox(), engine->store.Folders(*bob).Inbox()},
+                                                           false, {.skipsAway = true}),
+                         done);
+    });
+    EXPECT_FALSE(result.stopped);
+    EXPECT_EQ(result.problems, 1u) << Join(result.report, "\n");
+    EXPECT_EQ(second.Python("show('INBOX')"), "") << "the folders of other accounts are compacted";
+    engine.reset();
+}
+
 TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
     const MessageNumber number = Find(Inbox()).front();
     Other("leave()");

@@ -7,6 +7,7 @@
 #include "imap/folders/ImapService.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
+#include "net/Wait.h"
 #include "store/actions/MeantMessages.h"
 
 namespace mailer::imap {
@@ -21,7 +22,13 @@ using Listing = TImapGetFolderContentsTask;
 constexpr int kImapSuitability = 100;
 
 Status Run(Job& job, const Place& place, const Task& task) {
-    return place.account->Run(task, Trigger::Selected, [&] { return job.MustStop(); });
+    bool isAway = false;
+    const auto isSkipped = [&] { return isAway = job.settings.skipsAway && place.account->IsAway(); };
+    if (isSkipped()) return net::ClosedError();
+    const Status done =
+        place.account->Run(task, Trigger::Selected, [&] { return job.MustStop() || isSkipped(); });
+    // A cancelled task would end the job, which still has the folders of other accounts to work on.
+    return !done && isAway ? net::ClosedError() : done;
 }
 
 // `description` says what the folder is listed for.

@@ -58,6 +58,9 @@ struct FolderJobSettings {
     std::function<bool(const std::string& folder, std::size_t purged, std::size_t all)> confirmPurge = {};
     // Receives every message that kScanFilter finds, on the job's thread. Returning false ends the job.
     std::function<bool(FolderHandle&, const MessageRow&)> visit;
+    // Leaves out the folders of a server that is away. The exit does not wait for it, and the next one works
+    // on them again.
+    bool skipsAway = false;
     // For kEmpty and kMarkAllRead: what the folders held when the user was asked. Mail that has arrived since
     // is left alone. Without it, the job takes all messages.
     NewestMessages newest = {};
