@@ -1,13 +1,18 @@
 #include "editor/html/Clipboard.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QMimeData>
 #include <QTextDocumentFragment>
+#include <algorithm>
 
 #include "core/Ascii.h"
 #include "editor/html/Converter.h"
 #include "editor/html/Tables.h"
+#include "html/parser/Entities.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/MsgContent.h"
+#include "templates/HtmlLinks.h"
 
 namespace mailer::editor {
 
@@ -58,6 +63,28 @@ private:
     const std::map<QString, Picture> pictures_;
 };
 
+// Returns the links to the pictures of a text that was copied in LibreOffice, which writes them into
+// temporary files. No web page can offer its formats, but a document may name other files of the disk.
+std::set<std::string> OfficePictures(const QMimeData& data, std::string_view markup) {
+    const bool isFromOffice = std::ranges::any_of(data.formats(), [](const QString& format) {
+        return format.startsWith(u"application/x-openoffice-");
+    });
+    if (!isFromOffice) return {};
+    std::error_code unknown;
+    const std::filesystem::path folder = std::filesystem::temp_directory_path(unknown);
+    std::set<std::string> links = templates::CollectHtmlResourceLinks(markup);
+    std::erase_if(links, [&](const std::string& link) {
+        return !IsInside(templates::HtmlLinkToFileName(html::DecodeAttributeValue(link)), folder);
+    });
+    return links;
+}
+
+// Mail that is shown here may have been decrypted, and parts of it could leave in the address of a picture.
+bool IsFromOtherProgram(const QMimeData& data) {
+    const QClipboard& clipboard = *QGuiApplication::clipboard();
+    return &data == clipboard.mimeData() && !clipboard.ownsClipboard();
+}
+
 }
 
 QMimeData* CopySelection(const QTextCursor& selection, bool isHtml) {
@@ -89,7 +116,11 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
     cursor.beginEditBlock();
     cursor.removeSelectedText();
     InsertHtml(cursor, markup,
-               {.pictures = {.message = &related, .onlyByContentId = true}, .mayBeWide = true});
+               {.pictures = {.message = &related,
+                             .onlyByContentId = true,
+                             .ownLinks = OfficePictures(data, markup),
+                             .keepsRemote = IsFromOtherProgram(data)},
+                .isPasted = true});
     cursor.endEditBlock();
 }
 

@@ -569,7 +569,7 @@ private:
 
     void AddImage(const html::TFormatIMG& image, const Context& context) {
         const QString name = hasPictures_ ? ResolvePicture(image.source) : QString();
-        if (name.isEmpty()) return;
+        if (name.isEmpty()) return AddAlternative(image, context);
         const html::TBoxStyleInfo& style = *image.element->boxStyle;
         const QSize natural = document_.FindPicture(name)->size;
         // It would only tell its author who reads the message.
@@ -594,6 +594,14 @@ private:
         if (style.floatSide == html::Float::None) return cursor_.insertImage(format);
         cursor_.insertImage(format, style.floatSide == html::Float::Left ? QTextFrameFormat::FloatLeft
                                                                          : QTextFrameFormat::FloatRight);
+    }
+
+    void AddAlternative(const html::TFormatIMG& image, const Context& context) {
+        const QString text = WithoutReservedCharacters(editctl::ToQString(image.alt)).simplified();
+        if (!options_.isPasted || text.isEmpty()) return;
+        BeginLine(context);
+        cursor_.insertText(text, CharFormat(image, context));
+        emptyLines_ = 0;
     }
 
     // Returns the picture's name in the document, or an empty text if it is left out.
@@ -682,7 +690,7 @@ void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion&
     };
     std::unique_ptr<html::TCssDriver> driver = read(std::string(html));
     Form form = Form::AsWritten;
-    if (!options.isOwn && !options.mayBeWide && HasTable(*driver->Document().body)) {
+    if (!options.isOwn && !options.isPasted && HasTable(*driver->Document().body)) {
         const auto fits = [&](Form tried) {
             form = tried;
             return FitsPage(driver->Document(), options, form, *cursor.document());

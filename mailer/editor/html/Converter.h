@@ -17,7 +17,8 @@ namespace mailer::editor {
 struct PictureSources {
     const TMsgContent* message = nullptr; // its parts
     bool onlyByContentId = false;
-    // The files and web addresses that the user's own template spells out, as they are written there.
+    // The files and web addresses that the user's own template or document spells out, as they are written
+    // there.
     std::set<std::string> ownLinks = {};
     bool keepsRemote = false; // Every web address is kept. Nothing is fetched in any case.
     bool keepsFiles = false;  // See Picture::keepsFile.
@@ -29,7 +30,9 @@ struct HtmlInsertion {
     // The HTML was written by the user, and keeps colours and sizes that are hard to read. From others
     // nothing is taken that cannot be seen: whoever signs or encrypts an answer must see all that it quotes.
     bool isOwn = false;
-    bool mayBeWide = false;  // The user has seen and selected the HTML, so it may be wider than the page.
+    // The user has seen and selected the HTML. It may be wider than the page, and a picture that is left out
+    // leaves its alternative text.
+    bool isPasted = false;
     bool isQuote = false;    // No line gets out of the quotation, whatever tags it closes.
     bool keepsMarks = false; // The caller looks for noncharacters of its own in the result.
 };

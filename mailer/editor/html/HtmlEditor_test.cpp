@@ -15,6 +15,7 @@
 #include <random>
 
 #include "core/Ascii.h"
+#include "editor/html/Clipboard.h"
 #include "editor/html/Converter.h"
 #include "editor/html/HtmlDriver.h"
 #include "editor/html/LongTextLayout.h"
@@ -28,6 +29,7 @@
 namespace mailer::editor {
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -90,11 +92,19 @@ struct HtmlEditor : testing::Test {
         QWidget& view = *editor.viewport();
         for (int y = 0; y < view.height(); y += kHeight) view.repaint(0, y, view.width(), kHeight);
     }
-    void Paste(const char* html) {
+    void Paste(const char* html, const char* furtherFormat = nullptr) {
         auto* data = new QMimeData;
         data->setHtml(QString::fromUtf8(html));
+        if (furtherFormat) data->setData(furtherFormat, "x");
         QGuiApplication::clipboard()->setMimeData(data);
         editor.paste();
+    }
+
+    std::vector<std::string> PictureSources() const {
+        std::vector<std::string> sources;
+        for (const Picture* picture : editor.Document().UsedPictures())
+            sources.push_back(picture->source + (picture->IsMissing() ? "?" : ""));
+        return sources;
     }
 
     Ref<TMsgContent> message = MakeRef<TMsgContent>();
@@ -353,7 +363,7 @@ TEST_F(HtmlEditor, TakesFilesOnlyFromTheUsersOwnTemplate) {
                                 "'><img src='https://x.test/a.png'></blockquote>q";
 
     Paste(hostile.c_str());
-    EXPECT_THAT(editor.Document().Pictures(), IsEmpty());
+    EXPECT_THAT(PictureSources(), ElementsAre("https://x.test/a.png"));
 
     const std::string text =
         "<html><img src='" + own + "'><img src='/gone.png'><img src='" + secret + "'><br>";
@@ -363,11 +373,33 @@ TEST_F(HtmlEditor, TakesFilesOnlyFromTheUsersOwnTemplate) {
             {text, {}, {}, {{text.size(), hostile + "<img src=cid:p>", true}}, {own, "/gone.png"}, message},
             {}, {});
     });
-    std::vector<std::string> sources;
-    for (const Picture* picture : editor.Document().UsedPictures())
-        sources.push_back(picture->source + (picture->IsMissing() ? "?" : ""));
-    EXPECT_THAT(sources, testing::UnorderedElementsAre(own, "/gone.png?", ""));
+    EXPECT_THAT(PictureSources(), testing::UnorderedElementsAre(own, "/gone.png?", ""));
     EXPECT_EQ(Text(), "|> q");
+}
+
+TEST_F(HtmlEditor, PastesTheTemporaryPicturesOfAnOfficeDocument) {
+    const TestFolder folder;
+    const std::string copied = folder / "tmp/copied.jpg", secret = folder / "secret.jpg";
+    std::filesystem::create_directory(folder / "tmp");
+    for (const std::string& file : {copied, secret}) std::ofstream(file) << MakePicture().bytes.toStdString();
+    const QByteArray usual = qgetenv("TMPDIR");
+    qputenv("TMPDIR", (folder / "tmp").c_str());
+    const std::string html = "<img src='file://" + copied + "'><img src='file://" + secret +
+                             "' alt=linked><img src='file://" + std::string(folder / "tmp") +
+                             "/../secret.jpg'>";
+    Paste(html.c_str(), "application/x-openoffice-link;windows_formatname=\"Link\"");
+    usual.isNull() ? qunsetenv("TMPDIR") : qputenv("TMPDIR", usual);
+    EXPECT_THAT(PictureSources(), ElementsAre(copied));
+    EXPECT_EQ(Text(), "linked");
+}
+
+// It may come from a decrypted message.
+TEST_F(HtmlEditor, TakesNoWebPictureWithTextOfThisProgram) {
+    QMimeData dragged;
+    dragged.setHtml("a <img src='https://x.test/a.png' alt='A cake'>");
+    editor.Edit([&](QTextCursor& cursor) { PasteData(cursor, dragged, true, editor.Look()); });
+    EXPECT_THAT(PictureSources(), IsEmpty());
+    EXPECT_EQ(Text(), "a A cake");
 }
 
 TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {

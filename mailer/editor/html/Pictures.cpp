@@ -103,6 +103,11 @@ QSize FittingSize(const Picture& picture) {
                : size.scaled(kLargestWidth, size.height(), Qt::KeepAspectRatio).expandedTo({1, 1});
 }
 
+bool IsInside(const std::filesystem::path& file, const std::filesystem::path& folder) {
+    const std::filesystem::path relative = file.lexically_normal().lexically_relative(folder);
+    return !relative.empty() && *relative.begin() != "..";
+}
+
 std::string ExtensionOf(const Picture& picture) {
     return picture.contentType == "image/jpeg"
                ? ".jpg"

@@ -49,6 +49,9 @@ Picture Resized(const Picture& picture, QSize size);
 // Returns the size at which a picture is first shown. A photo is many times as wide as the reader's window.
 QSize FittingSize(const Picture& picture);
 
+// Returns whether a file's name is that of a file in or below the folder.
+bool IsInside(const std::filesystem::path& file, const std::filesystem::path& folder);
+
 // Returns the extension for the picture's type, such as ".jpg".
 std::string ExtensionOf(const Picture& picture);
 

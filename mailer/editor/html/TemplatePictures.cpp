@@ -16,11 +16,6 @@ constexpr std::chrono::hours kShortestLife{24};
 constexpr int kNameLength = 32;
 constexpr std::string_view kBackupExtension = ".TPLPICTURE";
 
-bool IsInside(const fs::path& file, const fs::path& folder) {
-    const fs::path relative = file.lexically_normal().lexically_relative(folder);
-    return !relative.empty() && *relative.begin() != "..";
-}
-
 // Stored texts are UTF-8 or UTF-16LE.
 bool Names(std::string_view bytes, const fs::path& picture) {
     const std::string name = picture.stem();
