@@ -51,6 +51,7 @@ bool EditField(TXTRichTextEditor& field, EditCommand command) {
             field.copy();
             break;
         case Paste:
+        case PasteNoFormat:
             if (ReadClipboard()) field.paste();
             break;
         case Delete:

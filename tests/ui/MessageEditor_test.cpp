@@ -2282,6 +2282,31 @@ TEST_F(MessageEditor, APastedPictureIsAttachedUnlessItComesWithText) {
     EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(bytes)).size(), image.size());
 }
 
+TEST_F(MessageEditor, CtrlShiftVPastesWithoutFormattingInEveryKind) {
+    auto* data = new QMimeData;
+    data->setText("pasted");
+    data->setHtml("<b>pasted</b>");
+    QGuiApplication::clipboard()->setMimeData(data);
+    const auto press = [](QWidget& window) {
+        QTest::keyClick(window.windowHandle(), Qt::Key_V, Qt::ControlModifier | Qt::ShiftModifier);
+    };
+    for (const EditorKind kind : AvailableEditorKinds()) {
+        services->settings.Set<"Editor/Format">(int(kind));
+        TMsgEditor& editor = Compose();
+        editor.Focus({});
+        press(editor);
+        EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("\npasted\r"));
+        EXPECT_THAT(editor.Body().GetContent().parts.back().text, Not(HasSubstr("<b>")));
+    }
+    TFrQreply reply(*services, {});
+    reply.show();
+    reply.SetActive(true);
+    reply.Driver().GetControl().setFocus();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&reply));
+    press(reply);
+    EXPECT_EQ(reply.Driver().GetText(), u"pasted");
+}
+
 TEST_F(MessageEditor, ChoosingAFontSizeWithTheArrowKeysKeepsTheSelectedText) {
     services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
     TMsgEditor& editor = Compose();
