@@ -162,7 +162,7 @@ void TPlainEdW::SetWordWrap(bool on) {
 }
 
 void TPlainEdW::SetReadOnly(bool on) {
-    Editor().SetReadOnly(on || parts_->wraps);
+    Editor().SetReadOnly(on);
     parts_->UpdateAccess();
 }
 

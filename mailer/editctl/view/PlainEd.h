@@ -57,7 +57,8 @@ public:
     void SetStyleProvider(std::shared_ptr<const TStdStyleProvider> provider);
     // Asks the provider again, after its settings have changed.
     void ResetStyles();
-    // Breaks long lines at the width of the window. This is for reading: it also makes the control read-only.
+    // Breaks long lines at the width of the window. This makes the control read-only until
+    // SetReadOnly(false).
     void SetWordWrap(bool on);
     bool IsReadOnly() const { return Editor().IsReadOnly(); }
     void SetReadOnly(bool on);

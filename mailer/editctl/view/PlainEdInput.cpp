@@ -124,6 +124,8 @@ void TPlainEdW::inputMethodEvent(QInputMethodEvent* event) {
     if (!composition.text.empty() && GetOption(EditOption::OverwriteSelection)) ExecCommand("ClearSelection");
     View().ScrollTo(Caret().Position());
     parts_->RestartCaret();
+    parts_->RepaintAll(); // The composition may fill further rows.
+    QGuiApplication::inputMethod()->update(Qt::ImCursorRectangle);
 }
 
 QVariant TPlainEdW::inputMethodQuery(Qt::InputMethodQuery query) const {
@@ -136,10 +138,18 @@ QVariant TPlainEdW::inputMethodQuery(Qt::InputMethodQuery query) const {
             return IsReadOnly();
         case Qt::ImFont:
             return parts_->display.Rules().look[TextStyle::Text].font;
-        case Qt::ImCursorRectangle:
-            return parts_->view.PositionToRect(Editor().Caret().Position())
-                .value_or(QRect())
-                .translated(viewport()->pos());
+        case Qt::ImCursorRectangle: {
+            const TextPos position = Editor().Caret().Position();
+            QRect cell = parts_->view.PositionToRect(position).value_or(QRect());
+            // The composed text may have moved to the next row.
+            if (const Composition& composition = parts_->composition; !composition.text.empty())
+                if (const std::optional<QPoint> origin = parts_->view.LineOrigin(position.line))
+                    cell = LayOutComposition(Editor(), parts_->display, composition)
+                               .Cell(position.column + composition.cursor)
+                               .translated(*origin)
+                               .toRect();
+            return cell.translated(viewport()->pos());
+        }
         case Qt::ImSurroundingText:
             return ToQString(Lines().GetLine(caret.line).substr(from, 2 * kSurroundingReach));
         case Qt::ImCursorPosition:

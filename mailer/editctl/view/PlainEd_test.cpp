@@ -198,6 +198,24 @@ TEST_F(PlainEd, AnInputMethodShowsItsTextBeforeCommittingIt) {
     EXPECT_EQ(editor.inputMethodQuery(Qt::ImCursorPosition).toInt(), 3);
 }
 
+TEST_F(PlainEd, ComposedTextThatFillsAnotherRowMovesTheNextLine) {
+    editor.SetWordWrap(true);
+    editor.SetReadOnly(false);
+    const QString word(40, u'w');
+    editor.SetText(QString(word + "\nnext"));
+    Keys("End");
+    QInputMethodEvent composing(u' ' + word, {}), commit;
+    commit.setCommitString(u' ' + word);
+    QApplication::sendEvent(&editor, &composing);
+    const QImage composed = editor.grab().toImage();
+    const QVariant place = editor.inputMethodQuery(Qt::ImCursorRectangle);
+    QApplication::sendEvent(&editor, &commit);
+    EXPECT_EQ(editor.Caret().Position(), (TextPos{0, 81}));
+    EXPECT_EQ(editor.inputMethodQuery(Qt::ImCursorRectangle), place);
+    const QRect next = editor.View().PositionToRect({1, 0}).value();
+    EXPECT_EQ(composed.copy(next), editor.grab().toImage().copy(next));
+}
+
 TEST_F(PlainEd, PointsAndPositionsAgreeInEveryKindOfLine) {
     editor.SetText(QString("a😀e\u0301b\nשלום עולם\n") + QString("0123456789").repeated(20'000));
     editor.Caret().SetVirtualSpace(true);

@@ -20,6 +20,15 @@ void PaintZigzag(QPainter& painter, const QRectF& under) {
 
 }
 
+LineLayout LayOutComposition(const TextEditor& editor, const TextDisplay& display,
+                             const Composition& composition) {
+    const TextPos caret = editor.Caret().Position();
+    std::u16string text(editor.Text().GetLine(caret.line));
+    text.resize(std::max(Length(text), caret.column), u' ');
+    text.insert(caret.column, composition.text);
+    return LineLayout(text, editor.Text().Strings().GetLineKind(caret.line), display.Rules());
+}
+
 void TextPainter::Paint(QPainter& painter, const QRect& clip) const {
     painter.fillRect(clip, display.Rules().look.background);
     const QRect textRect = view.GetTextRect();
@@ -31,12 +40,10 @@ void TextPainter::Paint(QPainter& painter, const QRect& clip) const {
     if (line > 0 && origin.y() > 0) origin.ry() -= display.GetLineHeight(--line);
     const int lastLine = std::max({editor.Text().GetLineCount() - 1, editor.Caret().Position().line,
                                    dropMarker ? dropMarker->line : 0});
-    for (; line <= lastLine && origin.y() <= visible.bottom(); origin.ry() += display.GetLineHeight(line++)) {
-        if (origin.y() + display.GetLineHeight(line) <= visible.top()) continue;
-        if (!composition.text.empty() && line == editor.Caret().Position().line)
-            PaintComposition(painter, origin, visible);
-        else
-            PaintLine(painter, line, origin, visible);
+    for (int height = 0; line <= lastLine && origin.y() <= visible.bottom(); origin.ry() += height, ++line) {
+        const bool isComposed = !composition.text.empty() && line == editor.Caret().Position().line;
+        height = isComposed ? PaintComposition(painter, origin, visible) : display.GetLineHeight(line);
+        if (!isComposed && origin.y() + height > visible.top()) PaintLine(painter, line, origin, visible);
     }
 }
 
@@ -111,21 +118,23 @@ void TextPainter::PaintSelections(QPainter& painter, int line, QPoint origin, co
     }
 }
 
-void TextPainter::PaintComposition(QPainter& painter, QPoint origin, const QRect& clip) const {
+// Returns the height of the line.
+int TextPainter::PaintComposition(QPainter& painter, QPoint origin, const QRect& clip) const {
     const TextPos caret = editor.Caret().Position();
-    std::u16string text(editor.Text().GetLine(caret.line));
-    text.resize(std::max(Length(text), caret.column), u' ');
-    text.insert(caret.column, composition.text);
-    LineLayout layout(text, editor.Text().Strings().GetLineKind(caret.line), display.Rules());
-    // A composition that would pass the right edge pushes its line to the left.
+    LineLayout layout = LayOutComposition(editor, display, composition);
+    // A composition that would pass the right or the lower edge pushes its line to the left or up.
     const QRectF cell = layout.Cell(caret.column + composition.cursor);
-    origin.rx() -=
-        std::max(0, qRound(origin.x() + cell.left()) + kThinCaretWidth - view.GetTextRect().right());
+    const QRect edges = view.GetTextRect();
+    origin.rx() -= std::max(0, qRound(origin.x() + cell.left()) + kThinCaretWidth - edges.right());
+    origin.ry() -= std::max(0, qRound(origin.y() + cell.bottom()) - 1 - edges.bottom());
+    const int height = layout.Size().height();
+    painter.fillRect(clip.left(), origin.y(), clip.width(), height, display.Rules().look.background);
     layout.Draw(painter, origin, clip.translated(-origin), {});
     for (const QRectF& rect : layout.Rectangles(caret.column, caret.column + Length(composition.text)))
         painter.fillRect(QRectF(rect.left(), rect.bottom() - 1, rect.width(), 1).translated(origin),
                          painter.pen().color());
     if (showCaret) PaintCaret(painter, cell.translated(origin));
+    return height;
 }
 
 void TextPainter::PaintCaret(QPainter& painter, QRectF cell) const {

@@ -16,6 +16,10 @@ struct Composition {
     int cursor = 0;
 };
 
+// Returns the layout of the caret's line with the composed text in it.
+LineLayout LayOutComposition(const TextEditor& editor, const TextDisplay& display,
+                             const Composition& composition);
+
 // Paints the lines in view with their selections, search matches and spelling marks, and the caret.
 struct TextPainter {
     const TextEditor& editor;
@@ -30,7 +34,7 @@ struct TextPainter {
 
 private:
     void PaintLine(QPainter& painter, int line, QPoint origin, const QRect& clip) const;
-    void PaintComposition(QPainter& painter, QPoint origin, const QRect& clip) const;
+    int PaintComposition(QPainter& painter, QPoint origin, const QRect& clip) const;
     void PaintSelections(QPainter& painter, int line, QPoint origin, const QRect& clip,
                          std::vector<LineLayout::Highlight>& highlights) const;
     void PaintCaret(QPainter& painter, QRectF cell) const;

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <QAbstractScrollArea>
+#include <QScrollBar>
+
 #include "editor/controls/EditCtl.h"
 #include "editor/controls/EditDriver.h"
 
@@ -39,6 +42,15 @@ TEST(PlainTextKind, PutsTheCaretWhereTheTemplateSays) {
     control->InsertText("x");
     EXPECT_EQ(TextOf(*control), "é\na(x\n)b");
     EXPECT_NE(control->GetRevision(), revision);
+}
+
+TEST(PlainTextKind, ALongParagraphFitsTheWindow) {
+    Host host;
+    const auto control = CreateEditControl(EditorKind::PlainText, host);
+    control->InsertText(QString("word ").repeated(1000));
+    const auto& view = dynamic_cast<QAbstractScrollArea&>(control->GetControl());
+    EXPECT_GT(view.verticalScrollBar()->maximum(), 0);
+    EXPECT_EQ(view.horizontalScrollBar()->maximum(), 0);
 }
 
 TEST(EditDrivers, AreFoundByNameAndExchangeTheirText) {

@@ -183,6 +183,8 @@ TPlainTextEditCtl::TPlainTextEditCtl(EditHost& host) : host_(host), control_(std
     control_->UseEmailText().SetDetectSignature(true);
     SetViewProfile(0);
     editctl::ApplyEditorPreferences(*control_);
+    control_->SetWordWrap(true); // Each paragraph that is pasted may be one line.
+    control_->SetReadOnly(false);
     control_->SetOption(EditOption::FocusClickMovesCaret, false);
     tracker_ = std::make_unique<Tracker>(control_->Lines());
     AttachTextFiler(*control_);
