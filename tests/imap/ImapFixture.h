@@ -109,6 +109,11 @@ protected:
         return engine->Run(
             engine->actions.CreateMsgCopyAction(from, to, Find(from, subject), {.move = true}));
     }
+    ActionResult MoveByHand(TMailFolder& from, TMailFolder& to, std::string_view subject) {
+        const auto move = engine->actions.CreateMsgCopyAction(from, to, Find(from, subject), {.move = true});
+        move->askUser = [](const std::string&) { return true; };
+        return engine->Run(move);
+    }
     // As opening the message does. The caller looks up the folder, because only this thread may do that.
     Status FetchText(const TMailFolder& folder, MessageNumber number) {
         return engine->OnWorker(

@@ -439,9 +439,13 @@ TEST_P(Imap, MovesBetweenAccounts) {
     engine->service->Update();
     Other("add('INBOX', 'a', 'b', flags='(\\\\Flagged)')");
     ASSERT_TRUE(engine->Sync(Inbox()));
-    EXPECT_TRUE(Move(Inbox(), *engine->store.Folders(*bob).Inbox(), "a").AllDone());
+    TMailFolder& other = *engine->store.Folders(*bob).Inbox();
+    EXPECT_TRUE(Move(Inbox(), other, "a").AllDone());
     EXPECT_EQ(second.Python("show('INBOX')"), "a:F");
     EXPECT_EQ(Synced(Inbox()), "a:DF b:F");
+    EXPECT_TRUE(MoveByHand(Inbox(), other, "b").AllDone());
+    EXPECT_EQ(second.Python("show('INBOX')"), "a:F b:F");
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:DF"; })) << OnServer("INBOX");
     engine.reset();
 }
 

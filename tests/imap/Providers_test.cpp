@@ -927,6 +927,34 @@ TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
     EXPECT_TRUE(Eventually([&] { return Inbox().Handle()->OpenBase()->GetRecord(number)->Complete(); }));
 }
 
+TEST_P(OnTheRoad, WhatTheUserMovesToThisComputerLeavesTheServer) {
+    TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
+    Other("add('INBOX', 'b', 'c', 'd', 'e'); mark('INBOX', 'e', '\\\\Deleted')");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c: d: e:D");
+    const std::vector<MessageNumber> restored = Find(Inbox(), "c");
+    for (const MessageNumber number : Find(Inbox())) ASSERT_TRUE(FetchText(Inbox(), number));
+    EXPECT_TRUE(MoveByHand(Inbox(), local, "a").AllDone());
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "b: c: d: e:D"; })) << OnServer("INBOX");
+
+    // Without a Trash, the user wants deleted mail to stay.
+    Account().Set(AccountProperty::DeleteMode, static_cast<int>(DeleteMode::MarkOnly));
+    EXPECT_TRUE(MoveByHand(Inbox(), local, "d").AllDone());
+    Account().Set(AccountProperty::DeleteMode, static_cast<int>(DeleteMode::ToTrash));
+
+    // Without a connection, the others wait, and the user can restore them.
+    Other("leave()");
+    EXPECT_TRUE(MoveByHand(Inbox(), local, "b").AllDone());
+    EXPECT_TRUE(MoveByHand(Inbox(), local, "c").AllDone());
+    EXPECT_TRUE(
+        engine->Run(engine->actions.SetValues(Inbox(), restored, {.clearFlags = MessageFlag::Deleted}))
+            .AllDone());
+    EXPECT_EQ(Local(local), "a: b: c: d:");
+    Start();
+    Other("come_back()");
+    EXPECT_TRUE(Eventually([&] { return Synced(Inbox()) == "c: d:D e:D"; })) << Local(Inbox());
+    EXPECT_EQ(OnServer("INBOX"), "c: d:D e:D");
+}
+
 TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {
     const TMailFolder& work = *FindImapFolder(engine->Tree(), "INBOX.Work");
     Other("add('INBOX', 'b')");

@@ -602,7 +602,10 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
         if (const auto uids = UidSet::Parse(reply->code[2]).value_or(UidSet()).Expand(group.size());
             uids && uids->size() == group.size()) {
             if (target_.AreNew(*uids))
-                for (std::size_t i = 0; i < group.size(); ++i) group[i]->newUid = (*uids)[i];
+                for (std::size_t i = 0; i < group.size(); ++i) {
+                    group[i]->newUid = (*uids)[i];
+                    group[i]->isNamedAsNew = true;
+                }
             else if (!target_.GetMirror()->Folder()->IsOutbox())
                 older.assign(uids->begin(), uids->end()); // Some servers keep only one copy of a message.
         }

@@ -19,9 +19,10 @@ struct Transfer {
     bool hasBlindRecipients = false;
 
     Stage stage = Stage::Waiting;
-    std::string problem = {}; // For Stage::Failed.
-    Uid newUid = 0;           // 0 if the server did not tell.
-    MessageNumber copy = 0;   // In the target's base; 0 if it appears only with the next listing.
+    std::string problem = {};  // For Stage::Failed.
+    Uid newUid = 0;            // 0 if the server did not tell.
+    bool isNamedAsNew = false; // An upload that the server has confirmed as a new message.
+    MessageNumber copy = 0;    // In the target's base; 0 if it appears only with the next listing.
 };
 
 // The target mailbox of a task, and where its new messages begin.

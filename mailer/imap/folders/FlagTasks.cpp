@@ -121,6 +121,16 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
     return !expunged && connection.IsBroken() ? Status(expunged.error()) : Status();
 }
 
+// Where the server does not allow that, the messages stay marked as deleted.
+Status Expunge(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
+    if (!connection.GetClient().Has("UIDPLUS")) return {};
+    if (const Status ready = connection.Select(mirror); !ready) return ready;
+    // If the mailbox was found replaced when it was selected again, these UIDs mean other messages.
+    if (mirror->NumbersOf(change.uids).empty()) return {};
+    const auto expunged = connection.Expunge(change.uids);
+    return !expunged && connection.IsBroken() ? Status(expunged.error()) : Status();
+}
+
 Status Send(TImapThread& connection, const PendingChange& change) {
     const unsigned set = change.set & ~IgnoredFlags(connection, change);
     Status done;
@@ -150,8 +160,9 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
         const bool isValid = change->uidValidity == mirror->UidValidity();
         Status sent = isValid ? FindMoved(connection, mirror, *change) : Status();
         if (sent && isValid)
-            sent = change->toTrash ? MoveToTrash(connection, account, mirror, *change)
-                                   : Send(connection, *change);
+            sent = change->toTrash    ? MoveToTrash(connection, account, mirror, *change)
+                   : change->expunges ? Expunge(connection, mirror, *change)
+                                      : Send(connection, *change);
         if (sent && isValid && IgnoredFlags(connection, *change) != 0)
             sent = Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly));
         const bool isFinal =

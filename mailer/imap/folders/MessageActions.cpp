@@ -256,6 +256,7 @@ private:
         if (IsDeletion() && source_.account->IsAway()) return MoveLater(NumbersOf(*messages));
         if (source_ && !IsOnOneServer()) Complete(*messages, result);
         if (messages->empty()) return {};
+        stored_.clear();
         MoveJournal::Entry entry;
         if (options.move && !options.callerDeletes && Moves() && !interrupted_)
             entry = NoteMove(NumbersOf(*messages));
@@ -516,6 +517,8 @@ private:
             task->FindCopiesFirst(known);
         }
         RunTransfer(*target_.account, task, messages, numbers, result);
+        for (std::size_t i = 0; i < numbers.size(); ++i)
+            if (task->Transfers()[i].isNamedAsNew) stored_.push_back(numbers[i]);
         // Another priority than the one in the header is kept here alone, and so are the members of address
         // lists who have received the message.
         std::map<std::int32_t, Numbers> byPriority;
@@ -537,11 +540,12 @@ private:
             (void)target_.mirror->Change(copies, {.priority = priority});
     }
 
-    Status CopyToLocal(const Messages& messages, ActionResult& result) const {
+    Status CopyToLocal(const Messages& messages, ActionResult& result) {
         CopyOptions copying = options;
         copying.asNew = copying.callerDeletes = true;
         FolderBase source = Folder()->OpenBase();
-        auto copies = Target()->OpenBase()->CopyMessagesFrom(source.base, NumbersOf(messages), copying);
+        FolderBase target = Target()->OpenBase();
+        auto copies = target->CopyMessagesFrom(source.base, NumbersOf(messages), copying);
         if (!copies) return copies.error();
         // The copies are gone with a target that was deleted meanwhile.
         if (Target()->IsRemoved()) {
@@ -550,22 +554,36 @@ private:
         }
         result.done = NumbersOf(messages);
         result.copies = std::move(*copies);
+        for (std::size_t i = 0; i < result.done.size(); ++i)
+            if (const auto copy = target->GetRecord(result.copies[i]); copy && !Lacks(*copy, Content::Whole))
+                stored_.push_back(result.done[i]);
         return {};
     }
 
-    Status DeleteOriginals(std::span<const MessageNumber> numbers) const {
+    // Returns whether the originals leave the server too, because they would go on filling the mailbox. What
+    // rules move, and all mail of an account without a Trash, stays there until the folder is compacted.
+    bool Expunges() const {
+        const auto mode = DeleteMode(Folder()->Account().Get(AccountProperty::DeleteMode));
+        return askUser && !interrupted_ && !IsOnOneServer() && mode != DeleteMode::MarkOnly;
+    }
+
+    Status DeleteOriginals(std::span<const MessageNumber> numbers) {
         if (!source_) {
             const auto deleted = Folder()->OpenBase()->DeleteMessages(numbers, true);
             return deleted ? Status() : deleted.error();
         }
         const Status marked = source_.mirror->Change(
             numbers, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
+        if (marked && Expunges())
+            if (const Status noted = source_.mirror->ExpungeLater(stored_); !noted)
+                LogError("IMAP", noted.error().text);
         source_.account->SendChanges(source_.mirror);
         return marked;
     }
 
     const Location source_, target_;
     const std::optional<MoveJournal::Move> interrupted_;
+    Numbers stored_;           // Their copies outside the account are whole and on the disk or the server.
     Numbers postponed_;        // They are hidden, and move when the server is back.
     std::size_t settled_ = 0;  // How many messages were copied or refused.
     bool isUnsettled_ = false; // The next start has to look what became of the messages.

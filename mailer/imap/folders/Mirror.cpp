@@ -734,7 +734,7 @@ Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValu
     }
     if (change.uids.empty()) return {};
     if (change.clear & ImapFlag::Deleted)
-        if (auto kept = Pending().KeepFromTrash(change.uids); !kept) TellUser(kept.error().text);
+        if (auto kept = Pending().Keep(change.uids); !kept) TellUser(kept.error().text);
     if (change.set != 0) change.clear &= present; // Saves the second command for most deletions.
     // The line may be good again. Reading alone does not end the pause, because the next text would wait
     // until the connection breaks.
@@ -762,7 +762,7 @@ Status Watcher::MoveToTrashLater(std::span<const MessageNumber> numbers) {
     if (!records) return records.error();
     const std::vector<Uid> uids = UidsOf(*records);
     if (auto added = Pending().Add({.uidValidity = UidValidity(), .uids = uids, .toTrash = true}); !added) {
-        (void)Pending().KeepFromTrash(uids); // The user is told that they stay.
+        (void)Pending().Keep(uids); // The user is told that they stay.
         return added;
     }
     Numbers present;
@@ -771,6 +771,13 @@ Status Watcher::MoveToTrashLater(std::span<const MessageNumber> numbers) {
         !changed)
         return changed.error();
     return UpdateCounts();
+}
+
+Status Watcher::ExpungeLater(std::span<const MessageNumber> numbers) {
+    const std::lock_guard lock(baseMutex_);
+    const auto records = Resolve(numbers);
+    if (!records || records->empty()) return records ? Status() : records.error();
+    return Pending().Add({.uidValidity = UidValidity(), .uids = UidsOf(*records), .expunges = true});
 }
 
 std::optional<PendingChange> Watcher::FirstPending() {

@@ -195,6 +195,8 @@ public:
     Status Change(std::span<const MessageNumber> numbers, const MessageValues& values);
     // Hides the messages here, and has them moved to the server's Trash as soon as there is a connection.
     Status MoveToTrashLater(std::span<const MessageNumber> numbers);
+    // Has messages expunged that have been marked as deleted, unless the user restores them before that.
+    Status ExpungeLater(std::span<const MessageNumber> numbers);
     std::optional<PendingChange> FirstPending();
     // Notes that the first pending change now copies its messages to the Trash, which has this state.
     Status NoteCopyingToTrash(const MailboxState& trash);

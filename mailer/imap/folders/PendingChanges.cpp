@@ -14,8 +14,8 @@ namespace {
 // it has a colour (1), the colour (4), and two lists of UIDs, each a count (4) and the UIDs (4 each). For a
 // move to the Trash, the second list is empty or has the UIDVALIDITY and the UID of `copiedSince`.
 constexpr std::string_view kSignature = "IMQ1";
-// Stands among the flags to set for a move to the Trash.
-constexpr unsigned kToTrash = 0x80;
+// These stand among the flags to set.
+constexpr unsigned kToTrash = 0x80, kExpunges = 0x40;
 
 void WriteUids(ByteWriter& out, const std::vector<Uid>& uids) {
     out.U32(static_cast<std::uint32_t>(uids.size()));
@@ -48,7 +48,8 @@ bool PendingChanges::Decode(std::string_view bytes) {
     while (in.Remaining() > 0) {
         PendingChange& change = changes_.emplace_back(PendingChange{in.U32(), in.U8(), in.U8()});
         change.toTrash = change.set & kToTrash;
-        change.set &= ~kToTrash;
+        change.expunges = change.set & kExpunges;
+        change.set &= ~(kToTrash | kExpunges);
         const bool hasColour = in.U8() != 0;
         if (const std::int32_t colour = in.I32(); hasColour) change.colour = colour;
         change.uids = ReadUids(in);
@@ -68,7 +69,8 @@ Status PendingChanges::Save() {
     ByteWriter out(bytes);
     for (const PendingChange& change : changes_) {
         out.U32(change.uidValidity);
-        out.U8(static_cast<std::uint8_t>(change.set | (change.toTrash ? kToTrash : 0)));
+        out.U8(static_cast<std::uint8_t>(change.set | (change.toTrash ? kToTrash : 0) |
+                                         (change.expunges ? kExpunges : 0)));
         out.U8(static_cast<std::uint8_t>(change.clear));
         out.U8(change.colour.has_value());
         out.I32(change.colour.value_or(0));
@@ -101,10 +103,10 @@ Status PendingChanges::NoteCopying(const MailboxState& trash) {
     return Save();
 }
 
-Status PendingChanges::KeepFromTrash(std::span<const Uid> uids) {
+Status PendingChanges::Keep(std::span<const Uid> uids) {
     std::size_t kept = 0;
     for (PendingChange& change : changes_)
-        if (change.toTrash)
+        if (change.toTrash || change.expunges)
             kept += std::erase_if(change.uids,
                                   [&](Uid uid) { return std::ranges::find(uids, uid) != uids.end(); });
     return kept == 0 ? Status() : Save();

@@ -17,6 +17,9 @@ struct PendingChange {
     // The messages move to the server's Trash. Until then they are marked as deleted here alone, because some
     // servers would only take a marked message out of the folder.
     bool toTrash = false;
+    // The messages have been moved out of the account. They leave the server once an earlier change has
+    // marked them as deleted there.
+    bool expunges = false;
     // The Trash before the messages were first copied there. Copies that have arrived since are theirs. Not
     // set before that, or if the server can move messages.
     std::optional<MailboxState> copiedSince = {};
@@ -38,7 +41,7 @@ public:
     Status Add(PendingChange change);
     Status RemoveFirst(std::size_t count = 1);
     // These messages stay where they are. Changes without messages may be left.
-    Status KeepFromTrash(std::span<const Uid> uids);
+    Status Keep(std::span<const Uid> uids);
     // For the first change, which must be a move to the Trash.
     Status NoteCopying(const MailboxState& trash);
     // Returns the server's state of a message as it will be after the changes.
