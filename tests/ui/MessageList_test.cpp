@@ -152,7 +152,7 @@ struct MessageList : testing::Test {
     int last = 0;
 };
 
-TEST_F(MessageList, HoldingDeleteTakesEachMessageOnce) {
+TEST_F(MessageList, PressingDeleteQuicklyTakesEachMessageOnce) {
     AddNumbered(60);
     frame->SelectMessage(Id(55));
     std::vector<std::string> expected;

@@ -586,6 +586,32 @@ TEST_F(Controls, AKeyThatWasMeantForAClosedWindowDeletesNoMessages) {
     }
 }
 
+// The user would lose the next ones without having seen them.
+TEST_F(Controls, AHeldKeyDeletesMessagesOnce) {
+    WindowInput::Install();
+    const auto window = Show();
+    auto* list = window->findChild<QWidget*>("XMLV");
+    list->setFocus();
+    QTest::mouseClick(list, Qt::LeftButton); // Otherwise, the key may count as meant for an earlier window.
+    const struct {
+        quint64 releasedAt, pressedAt;
+        bool isAutoRepeat, deletes;
+    } cases[] = {{1000, 2000, false, true},
+                 {2600, 2600, true, false},
+                 {2640, 2640, false, false}, // as X11 repeats a key, if Qt has missed it
+                 {2700, 2800, false, true},
+                 {0, 0, false, true}}; // Some programs send keys without a time.
+    for (const auto& c : cases) {
+        for (const auto& [type, time] :
+             {std::pair(QEvent::KeyRelease, c.releasedAt), {QEvent::KeyPress, c.pressedAt}}) {
+            QKeyEvent event(type, Qt::Key_Delete, {}, {}, c.isAutoRepeat);
+            event.setTimestamp(time);
+            QCoreApplication::sendEvent(window->windowHandle(), &event);
+        }
+        EXPECT_EQ(!std::exchange(window->told, {}).empty(), c.deletes) << c.pressedAt;
+    }
+}
+
 TEST_F(Controls, KeysOfTheKeypadHaveShortcutsOfTheirOwn) {
     QWidget window;
     ASSERT_TRUE(Activate(window));

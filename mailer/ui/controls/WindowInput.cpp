@@ -377,10 +377,11 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
 
 // The next window may be a message that is not ready to be sent.
 bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) {
-    // X11 repeats a key by releasing and pressing it at the same time, which Qt may miss.
-    const bool isRepeated =
-        key.isAutoRepeat() || (key.key() == releasedKey_ && key.timestamp() == releasedAt_);
-    if (!isRepeated) pressedIn_ = &window;
+    // X11 repeats a key by releasing and pressing it at the same time, which Qt may miss. Keys that another
+    // program sends, such as an on-screen keyboard, may have no time.
+    isRepeated_ = key.isAutoRepeat() ||
+                  (releasedAt_ != 0 && key.key() == releasedKey_ && key.timestamp() == releasedAt_);
+    if (!isRepeated_) pressedIn_ = &window;
     return pressedIn_ != &window && window.type() != Qt::Popup;
 }
 
@@ -501,6 +502,8 @@ bool IsKeyForClosedWindow() {
         theInput->sinceLeft_.invalidate();
     return isEarly;
 }
+
+bool IsKeyRepeated() { return theInput && theInput->isRepeated_; }
 
 void DropRepeatedKey(const QWidget& closing) {
     if (!theInput || !theInput->last_.window || theInput->last_.window != closing.windowHandle()) return;

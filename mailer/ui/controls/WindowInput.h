@@ -49,8 +49,10 @@ private:
     friend bool AreDeletingKeysHeld();
     friend void DropRepeatedKey(const QWidget& closing);
     friend bool IsKeyForClosedWindow();
+    friend bool IsKeyRepeated();
 
     QPointer<const QWindow> pressedIn_;
+    bool isRepeated_ = false; // See IsKeyRepeated.
     int releasedKey_ = 0;
     quint64 releasedAt_ = 0;
     QPointer<const QWindow> sentIn_; // where Ctrl+Enter was pressed last
@@ -89,6 +91,10 @@ void DropRepeatedKey(const QWidget& closing);
 // user could notice. Commands that delete messages do nothing then: the user may have wanted to delete a word
 // in the notepad. A dialog that blocks its window does not count, nor does a window with kSharesMessage.
 bool IsKeyForClosedWindow();
+
+// Returns whether the key that is being pressed repeats because it is held down. Commands that delete
+// messages do nothing then: the user would lose the next ones without having seen them.
+bool IsKeyRepeated();
 
 // The name of a window's property. It is true if the message that the window shows is also the selected one
 // in the list behind it, so that a key that deletes it means the same there.

@@ -416,7 +416,7 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
                 control->setProperty(kDeletesMessages, true);
                 controller_.Shortcuts().Add(control, key, this, [this, control, key, run] {
                     return !IsTakenByUser(*control, key) &&
-                           (AreDeletingKeysHeld() || IsKeyForClosedWindow() || run());
+                           (AreDeletingKeysHeld() || IsKeyForClosedWindow() || IsKeyRepeated() || run());
                 });
             };
             addTo(kMessageList);
