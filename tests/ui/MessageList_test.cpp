@@ -404,6 +404,14 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     frame->Fire("SaveQSTab"_id);
     EXPECT_TRUE(Soon([&] { return frame->Tabs().IsDefinitionSelected() && !frame->Model().IsBusy(); }));
     EXPECT_EQ(frame->Model().GetAcceptedCount(), 10u);
+
+    // Such a tab applies to other folders, too. A search would hide new mail there, so it ends.
+    for (const std::size_t count : {10, 30}) {
+        services->selection.SelectFolder(services->store.Folders(*account).Outbox());
+        services->selection.SelectFolder(inbox);
+        EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == count; }));
+        frame->Tabs().SelectSearch("-1 2");
+    }
 }
 
 TEST_F(MessageList, TheStartSelectsTheMessageThatWasReadLast) {

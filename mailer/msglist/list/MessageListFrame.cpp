@@ -266,6 +266,8 @@ void TMessageListFrame::FollowSelection() {
     {
         const TXTMessages::Fill fill(*model_);
         model_->RemoveFiltersOfFolder();
+        // A quick search would hide new mail in the folder that the user has just chosen.
+        if (tabs_->IsSearchSelected()) tabs_->SelectAll();
         tabs_->SourceChanged();
     }
     const TMailFolder* folder = selection_.Folder();
