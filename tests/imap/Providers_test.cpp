@@ -955,6 +955,21 @@ TEST_P(OnTheRoad, WhatTheUserMovesToThisComputerLeavesTheServer) {
     EXPECT_EQ(OnServer("INBOX"), "c: d:D e:D");
 }
 
+// After the first piece, it sends nothing.
+TEST_P(OnTheRoad, AMessageOfWhichTheServerSendsOnlyAPartStaysThere) {
+    TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
+    Other(R"(
+add('INBOX', 'b', body='x' * 32768)
+message = find('INBOX', 'b').message
+message.raw, message.size = message.raw[:32768], 300000
+)");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    EXPECT_FALSE(MoveByHand(Inbox(), local, "b").AllDone());
+    EXPECT_EQ(Local(local), "");
+    EXPECT_EQ(Synced(Inbox()), "a: b:");
+    EXPECT_EQ(OnServer("INBOX"), "a: b:");
+}
+
 TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {
     const TMailFolder& work = *FindImapFolder(engine->Tree(), "INBOX.Work");
     Other("add('INBOX', 'b')");
