@@ -131,10 +131,11 @@ Result<std::unique_ptr<TemporaryCopies>> TemporaryCopies::Make() {
 TemporaryCopies::~TemporaryCopies() { RemoveFolder(Folder()); }
 
 void TemporaryCopies::RemoveFolder(const fs::path& folder) {
+    if (!IsOwnFolder(folder)) return; // It may be a link that leads elsewhere.
     std::error_code error;
     fs::permissions(folder, fs::perms::owner_write, fs::perm_options::add, error);
     for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error))
-        if (IsOwnFolder(entry->path())) RemoveFolder(entry->path());
+        RemoveFolder(entry->path());
     fs::remove_all(folder, error);
 }
 

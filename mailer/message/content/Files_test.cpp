@@ -87,7 +87,7 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
 }
 
 TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
-    const TestFolder runtime;
+    const TestFolder runtime, home;
     setenv("XDG_RUNTIME_DIR", runtime.Path().c_str(), 1);
     const auto modeOf = [](const fs::path& path) { return static_cast<int>(fs::status(path).permissions()); };
 
@@ -95,11 +95,14 @@ TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
     fs::create_directories(runtime / "velora-opened-dead/1");
     std::ofstream(runtime / "velora-opened-dead/.lock");
     std::ofstream(runtime / "velora-opened-dead/1/letter.txt") << "secret";
+    fs::create_directory(home / "letters");
+    fs::create_directory_symlink(home.Path(), runtime / "velora-opened-dead/1/link");
     fs::permissions(runtime / "velora-opened-dead/1", fs::perms::owner_read | fs::perms::owner_exec);
     auto other = TemporaryCopies::Make();
     auto copies = TemporaryCopies::Make();
     ASSERT_TRUE(other && copies);
     EXPECT_FALSE(fs::exists(runtime / "velora-opened-dead"));
+    EXPECT_TRUE(fs::exists(home / "letters")) << "Links are not followed.";
     EXPECT_TRUE(fs::exists((*other)->Folder()));
 
     const fs::path first = *(*copies)->Add(*File("x", "../a.sh")),
