@@ -6,6 +6,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "message/content/TextPieces.h"
 #include "templates/HeaderValues.h"
 #include "templates/Macros.h"
 #include "templates/TextNames.h"
@@ -138,7 +139,7 @@ std::string OriginalAttachments(Processor& p, Params&) {
     std::vector<std::string_view> names;
     if (p.state.original)
         for (const Ref<TAttach>& part : p.state.original->Parts())
-            if (!part->fileName.empty() && !part->isBodyText) names.push_back(part->fileName);
+            if (IsAttachedFile(*part)) names.push_back(part->fileName);
     return names.empty() ? GetLng(NamedText::NoAttachmentsInTemplate) : Join(names, ", ");
 }
 

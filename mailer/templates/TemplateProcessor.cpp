@@ -342,8 +342,7 @@ void TTemplateProcessor::SetOriginal(Ref<TMsgContent> content, bool isOriginal) 
     }
     if (!content) return;
     for (const Ref<TAttach>& part : content->Parts())
-        if (!part->fileName.empty() && !part->isBodyText)
-            state.attachments.push_back({part->fileName, part->GetSize().bytes});
+        if (IsAttachedFile(*part)) state.attachments.push_back({part->fileName, part->GetSize().bytes});
     const HeaderFields fields = content->Headers();
     std::set<std::string_view, LessNoCase> names{"References"};
     for (std::size_t i = 0; i < fields.Count() && names.size() < kMaxHeaders; ++i)

@@ -57,8 +57,7 @@ ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages,
             continue;
         }
         for (const Ref<TAttach>& part : (*content)->Parts()) {
-            if (result.isAborted || part->isBodyText || IsUnnamedText(*part) || part->fileName.empty())
-                continue;
+            if (result.isAborted || !IsAttachedFile(*part)) continue;
             ++result.attachments;
             result.isAborted =
                 !Save(*part, source.folder->Account(), directory, clash, informer) || stop.stop_requested();

@@ -222,7 +222,7 @@ Status SaveAttachments(const TMsgContent& message, const fs::path& folder, Extra
     Status first = platform::MakeFolders(folder);
     if (!first) return first;
     for (const Ref<TAttach>& part : message.Parts()) {
-        if (part->isBodyText || IsUnnamedText(*part) || part->fileName.empty()) continue;
+        if (!IsAttachedFile(*part)) continue;
         const auto saved = SaveAttachment(*part, folder, ifExists);
         if (!saved && first && saved.error().kind != ErrorKind::Exists) first = saved.error();
     }

@@ -6,6 +6,7 @@
 #include "message/charsets/HeaderText.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
+#include "message/content/TextPieces.h"
 #include "store/msgbase/MessageTexts.h"
 
 namespace mailer::filters {
@@ -233,7 +234,7 @@ std::vector<std::string> TMsgMsgSource::GetRecipientAddresses() {
 std::string AttachmentNamesOf(const TMsgContent& content) {
     std::vector<std::string_view> names;
     for (const Ref<TAttach>& part : content.Parts())
-        if (!part->isBodyText && !part->fileName.empty()) names.push_back(part->fileName);
+        if (IsAttachedFile(*part)) names.push_back(part->fileName);
     return Join(names, "\r\n");
 }
 

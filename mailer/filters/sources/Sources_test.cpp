@@ -82,6 +82,7 @@ TEST_F(Sources, NameTheFilesInsideWinmailDat) {
     add({"\x0F\x80\x06\0", 4}, "pdf");
     Use(
         NewMessage::FromBytes("Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n--b\r\n"
+                              "\r\nBye\r\n--b\r\n"
                               "Content-Type: application/ms-tnef; name=winmail.dat\r\n"
                               "Content-Transfer-Encoding: base64\r\n\r\n" +
                               EncodeTransfer(TransferEncoding::Base64, tnef) + "\r\n--b--\r\n"));

@@ -60,6 +60,10 @@ bool IsUnnamedText(const TAttach& part) {
            part.part.ContentDisposition().Value() != "attachment";
 }
 
+bool IsAttachedFile(const TAttach& part) {
+    return !part.isBodyText && !part.fileName.empty() && !IsUnnamedText(part);
+}
+
 std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen,
                                            bool prefersHtml) {
     VersionChooser versions;

@@ -12,6 +12,8 @@ namespace mailer {
 
 // Whether the part is a version or a piece of the message's text that has no name of its own, and no file.
 bool IsUnnamedText(const TAttach& part);
+// Whether the part is a file that came with the message, and neither a version nor a piece of its text.
+bool IsAttachedFile(const TAttach& part);
 
 // Returns the pieces after the first text, each in one version. `chosen` replaces the first text if it is
 // set.
