@@ -2305,6 +2305,16 @@ TEST_F(MessageEditor, CtrlShiftVPastesWithoutFormattingInEveryKind) {
     ASSERT_TRUE(QTest::qWaitForWindowActive(&reply));
     press(reply);
     EXPECT_EQ(reply.Driver().GetText(), u"pasted");
+
+    // The user's own assignment has priority.
+    ASSERT_TRUE(
+        services->controller.Manager().CompileUser("update property layout MEdit_Keys { select last insert "
+                                                   "item MEdit.QPaste shortcut \"Ctrl+Shift+V\" }"));
+    services->settings.Set<"Editor/Format">(int(EditorKind::PlainText));
+    TMsgEditor& editor = Compose();
+    editor.Focus({});
+    press(editor);
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("> pasted"));
 }
 
 TEST_F(MessageEditor, ChoosingAFontSizeWithTheArrowKeysKeepsTheSelectedText) {

@@ -69,7 +69,7 @@ inline constexpr TEditKeyMacroRecord kKeyTable[] = {
     {Qt::CTRL | Qt::Key_C, "Copy", KeyClaim::Always},
     {Qt::SHIFT | Qt::Key_Insert, "Paste", KeyClaim::WhenWritable},
     {Qt::CTRL | Qt::Key_V, "Paste", KeyClaim::WhenWritable},
-    {Qt::CTRL | Qt::SHIFT | Qt::Key_V, "Paste", KeyClaim::WhenWritable},
+    {Qt::CTRL | Qt::SHIFT | Qt::Key_V, "Paste"},
     {Qt::SHIFT | Qt::Key_Delete, "Cut", KeyClaim::WhenWritable},
     {Qt::CTRL | Qt::Key_X, "Cut", KeyClaim::WhenWritable},
     {Qt::CTRL | Qt::Key_A, "SelectAll", KeyClaim::Always},
