@@ -131,9 +131,12 @@ TEST_F(AddressWindows, AnEditedCellStepsThroughTheAddressesOfTheContact) {
     EXPECT_EQ(cell.text(), "ann@x.org");
     cell.undo();
     EXPECT_EQ(cell.text(), "ann@home.test");
-    cell.setText("ann@new.test");
-    press(Qt::Key_Space);
-    EXPECT_EQ(cell.text(), "ann@new.test ");
+    for (const char* typed : {"ann@new.test", "ann@x.org"}) {
+        cell.selectAll();
+        QTest::keyClicks(&cell, typed);
+        press(Qt::Key_Space);
+        EXPECT_EQ(cell.text(), QLatin1String(typed) + ' ');
+    }
 }
 
 TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {

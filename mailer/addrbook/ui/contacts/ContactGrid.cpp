@@ -114,6 +114,7 @@ public:
             {QKeyCombination(Qt::CTRL, Qt::Key_Return), QKeyCombination(Qt::CTRL, Qt::Key_Enter)});
         next->setShortcutContext(Qt::WidgetShortcut);
         connect(next, &QAction::triggered, this, &Alternatives::TakeNext);
+        connect(&edit, &QLineEdit::textEdited, this, [this] { isTyped_ = true; });
         edit.addAction(next);
         edit.installEventFilter(this);
     }
@@ -128,19 +129,21 @@ protected:
     }
 
 private:
-    // Returns false if the user has typed another text, which must stay.
+    // Returns false if the user has typed the text, which must stay.
     bool TakeNext() {
-        const qsizetype present = texts_.indexOf(edit_.text());
+        const qsizetype present = isTyped_ ? -1 : texts_.indexOf(edit_.text());
         if (present >= 0) Take((present + 1) % texts_.size());
         return present >= 0;
     }
     void Take(qsizetype index) {
         edit_.selectAll();
         edit_.insert(texts_[index]); // Unlike setText, this can be undone.
+        isTyped_ = false;
     }
 
     QLineEdit& edit_;
     QStringList texts_;
+    bool isTyped_ = false; // since an address was taken
 };
 
 }
