@@ -273,7 +273,8 @@ void AttachmentPane::AttachPicture(const QMimeData& data) {
         [png, picture](std::stop_token) -> Result<Picture> {
             QBuffer encoded;
             if (png.isEmpty()) picture.save(&encoded, "PNG");
-            if (auto copy = PictureOfCopy(png.isEmpty() ? encoded.data() : png)) return std::move(*copy);
+            if (auto copy = PictureOfBytes(png.isEmpty() ? encoded.data() : png))
+                return CompressPhoto(std::move(*copy));
             return Error(GetLng(NamedText::EdBadPicture));
         },
         [self = QPointer(this)](Result<Picture> copy) {

@@ -101,9 +101,9 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
     const std::string markup = isRich ? data.html().toStdString() : std::string();
     const bool hasWords = !Trim(html::HtmlToPlainText(markup)).empty();
     if (isHtml && !hasWords && data.hasImage()) {
-        std::optional<Picture> picture = PictureOfCopy(data.data("image/png"));
+        std::optional<Picture> picture = PictureOfBytes(data.data("image/png"));
         if (!picture) picture = PictureOfImage(data.imageData().value<QImage>());
-        if (picture) return InsertPicture(cursor, std::move(*picture));
+        if (picture) return InsertPicture(cursor, CompressPhoto(std::move(*picture)));
     }
     if (markup.empty()) {
         if (data.hasText()) InsertMarkedText(cursor, WithoutReservedCharacters(data.text()), look);

@@ -112,7 +112,7 @@ struct HtmlEditor : testing::Test {
 };
 
 TEST_F(HtmlEditor, ACopiedPhotoBecomesAJpegAgain) {
-    QImage photo(1200, 1000, QImage::Format_RGB32);
+    QImage photo(1600, 1200, QImage::Format_RGB32);
     std::minstd_rand random;
     for (int y = 0; y < photo.height(); ++y)
         for (int x = 0; x < photo.width(); ++x) {
@@ -121,10 +121,12 @@ TEST_F(HtmlEditor, ACopiedPhotoBecomesAJpegAgain) {
         }
     QBuffer png;
     ASSERT_TRUE(photo.save(&png, "PNG"));
-    const std::optional<Picture> copy = PictureOfCopy(png.data());
-    ASSERT_TRUE(copy);
-    EXPECT_EQ(copy->contentType, "image/jpeg");
-    EXPECT_EQ(copy->size, photo.size());
+    const std::optional<Picture> copy = PictureOfBytes(png.data()), own = PictureOfImage(photo);
+    ASSERT_TRUE(copy && own);
+    const Picture compressed = CompressPhoto(*copy);
+    EXPECT_EQ(compressed.contentType, "image/jpeg");
+    EXPECT_EQ(compressed.size, photo.size());
+    EXPECT_LT(CompressPhoto(*own).bytes.size(), own->bytes.size() / 2); // copied in this program
 }
 
 TEST_F(HtmlEditor, IsNotChangedByAnEmptyInputMethodEvent) {

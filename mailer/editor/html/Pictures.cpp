@@ -76,14 +76,13 @@ std::optional<Picture> PictureOfImage(const QImage& image, int quality) {
     return PictureOfBytes(output.data());
 }
 
-std::optional<Picture> PictureOfCopy(const QByteArray& png) {
+Picture CompressPhoto(Picture copy) {
     constexpr qsizetype kSmall = 1'000'000;
     constexpr int kPhotoQuality = 90;
-    std::optional<Picture> copy = PictureOfBytes(png);
-    if (!copy || png.size() < kSmall) return copy;
+    if (copy.bytes.size() < kSmall) return copy;
     // The letters of a screenshot stay sharp, because it takes less space as PNG.
-    std::optional<Picture> photo = PictureOfImage(copy->Decode({}), kPhotoQuality);
-    return photo && photo->bytes.size() < png.size() / 2 ? photo : copy;
+    std::optional<Picture> photo = PictureOfImage(copy.Decode({}), kPhotoQuality);
+    return photo && photo->bytes.size() < copy.bytes.size() / 2 ? std::move(*photo) : copy;
 }
 
 Picture Resized(const Picture& picture, QSize size) {

@@ -40,9 +40,9 @@ std::optional<Picture> PictureOfDataAddress(std::string_view address);
 
 // Encodes pixels as JPEG or, to keep their transparency, as PNG. The result has no file name.
 std::optional<Picture> PictureOfImage(const QImage& image, int quality = 100);
-// Other programs copy every picture as PNG, in which a photo takes several times the space of its file. So it
-// becomes a JPEG again. Any thread.
-std::optional<Picture> PictureOfCopy(const QByteArray& png);
+// A copied photo takes several times the space of its file, because most programs copy every picture as PNG.
+// Returns it as a usual JPEG, and other pictures unchanged. Any thread.
+Picture CompressPhoto(Picture copy);
 // Returns the picture encoded again at another size, or unchanged if that is not possible.
 Picture Resized(const Picture& picture, QSize size);
 
