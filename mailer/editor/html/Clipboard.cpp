@@ -63,8 +63,9 @@ private:
     const std::map<QString, Picture> pictures_;
 };
 
-// Returns the links to the pictures of a text that was copied in LibreOffice, which writes them into
-// temporary files. No web page can offer its formats, but a document may name other files of the disk.
+// Returns the links to the pictures of a text that was copied in LibreOffice, which writes them into a
+// temporary folder of its own, such as "lu25127deag.tmp". No web page can offer its formats, but a document
+// may name other files of the disk.
 std::set<std::string> OfficePictures(const QMimeData& data, std::string_view markup) {
     const bool isFromOffice = std::ranges::any_of(data.formats(), [](const QString& format) {
         return format.startsWith(u"application/x-openoffice-");
@@ -74,7 +75,9 @@ std::set<std::string> OfficePictures(const QMimeData& data, std::string_view mar
     const std::filesystem::path folder = std::filesystem::temp_directory_path(unknown);
     std::set<std::string> links = templates::CollectHtmlResourceLinks(markup);
     std::erase_if(links, [&](const std::string& link) {
-        return !IsInside(templates::HtmlLinkToFileName(html::DecodeAttributeValue(link)), folder);
+        const std::filesystem::path file =
+            templates::HtmlLinkToFileName(html::DecodeAttributeValue(link)).lexically_normal();
+        return !IsInside(file, folder) || file.parent_path().extension() != ".tmp";
     });
     return links;
 }

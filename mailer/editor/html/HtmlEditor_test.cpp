@@ -381,14 +381,16 @@ TEST_F(HtmlEditor, TakesFilesOnlyFromTheUsersOwnTemplate) {
 
 TEST_F(HtmlEditor, PastesTheTemporaryPicturesOfAnOfficeDocument) {
     const TestFolder folder;
-    const std::string copied = folder / "tmp/copied.jpg", secret = folder / "secret.jpg";
-    std::filesystem::create_directory(folder / "tmp");
-    for (const std::string& file : {copied, secret}) std::ofstream(file) << MakePicture().bytes.toStdString();
+    const std::string copied = folder / "tmp/lu1.tmp/copied.jpg", other = folder / "tmp/other.jpg",
+                      secret = folder / "secret.jpg";
+    std::filesystem::create_directories(folder / "tmp/lu1.tmp");
+    for (const std::string& file : {copied, other, secret})
+        std::ofstream(file) << MakePicture().bytes.toStdString();
     const QByteArray usual = qgetenv("TMPDIR");
     qputenv("TMPDIR", (folder / "tmp").c_str());
     const std::string html = "<img src='file://" + copied + "'><img src='file://" + secret +
-                             "' alt=linked><img src='file://" + std::string(folder / "tmp") +
-                             "/../secret.jpg'>";
+                             "' alt=linked><img src='file://" + other + "'><img src='file://" +
+                             std::string(folder / "tmp") + "/lu1.tmp/../../secret.jpg'>";
     Paste(html.c_str(), "application/x-openoffice-link;windows_formatname=\"Link\"");
     usual.isNull() ? qunsetenv("TMPDIR") : qputenv("TMPDIR", usual);
     EXPECT_THAT(PictureSources(), ElementsAre(copied));
