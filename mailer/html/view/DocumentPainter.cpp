@@ -2,6 +2,7 @@
 
 #include <QPaintEngine>
 #include <QPainter>
+#include <QTextLayout>
 
 #include "html/controls/Drawing.h"
 #include "html/layout/BoxStyles.h"
@@ -301,16 +302,7 @@ private:
         painter_.save();
         painter_.setClipRect(rect & area_, Qt::IntersectClip);
         if (!image.alt.empty()) {
-            painter_.setFont(static_cast<const TDtdFontWin&>(*image.font).FontFor(image.alt));
-            painter_.setPen(TextColor(image));
-            const QRect free = rect.adjusted(kSide + 4, 1, 0, 0);
-            const QString alt = BorrowQString(image.alt);
-            const QFontMetrics metrics = painter_.fontMetrics();
-            if (free.height() < 2 * metrics.lineSpacing())
-                painter_.drawText(free, Qt::TextSingleLine,
-                                  metrics.elidedText(alt, Qt::ElideRight, free.width()));
-            else
-                painter_.drawText(free, Qt::TextWordWrap, alt);
+            PaintAlternative(image, rect.adjusted(kSide + 4, 1, 0, 0));
         }
         // A framed landscape with a sun.
         painter_.translate(rect.topLeft() + QPoint(2, 2));
@@ -322,6 +314,25 @@ private:
         painter_.drawEllipse(QPointF(11, 6), 1, 1);
         painter_.drawPolygon(QPolygonF{{3, 12}, {6, 7}, {9, 11}, {10.5, 9.5}, {13, 12}});
         painter_.restore();
+    }
+
+    void PaintAlternative(const TFormatIMG& image, const QRect& free) {
+        painter_.setFont(static_cast<const TDtdFontWin&>(*image.font).FontFor(image.alt));
+        const QFontMetrics metrics = painter_.fontMetrics();
+        QString text = BorrowQString(image.alt).simplified();
+        if (free.height() < 2 * metrics.lineSpacing())
+            text = metrics.elidedText(text, Qt::ElideRight, free.width());
+        QTextLayout layout(text, painter_.font());
+        layout.beginLayout();
+        double top = free.y();
+        for (QTextLine line; top <= free.bottom() && (line = layout.createLine()).isValid();) {
+            line.setLineWidth(free.width() + 1);
+            const QString part = text.mid(line.textStart(), line.textLength());
+            DrawText(*image.font, {free.x() + line.naturalTextRect().x(), top + line.ascent()},
+                     part.toStdU16String(), TextColor(image), part.isRightToLeft());
+            top += line.height();
+        }
+        layout.endLayout();
     }
 
     void PaintFocusFrame() {

@@ -31,11 +31,11 @@ bool IsSimple(char16_t c) {
 
 bool IsSimpleText(std::u16string_view text) { return std::ranges::all_of(text, IsSimple); }
 
-QTextLine LayOutLine(QTextLayout& layout) {
+// Without a direction, the text decides, not the application.
+QTextLine LayOutLine(QTextLayout& layout, Qt::LayoutDirection direction = Qt::LayoutDirectionAuto) {
     QTextOption option(Qt::AlignLeft | Qt::AlignAbsolute);
     option.setFlags(QTextOption::IncludeTrailingSpaces);
-    // The default is the direction of the application.
-    option.setTextDirection(Qt::LayoutDirectionAuto);
+    option.setTextDirection(direction);
     layout.setTextOption(option);
     layout.beginLayout();
     const QTextLine line = layout.createLine();
@@ -162,23 +162,25 @@ void TDtdFontWin::DrawInPdf(QPainter& painter, QPointF baseline, std::u16string_
     const QString whole = BorrowQString(text);
     if (IsSimpleText(text)) return painter.drawText(baseline, whole);
     QTextLayout layout(whole, shaped_);
-    const QTextLine line = LayOutLine(layout);
-    const QList<QGlyphRun> runs = layout.glyphRuns();
-    if (std::ranges::none_of(runs, HasPictures)) return painter.drawText(baseline, whole);
-    for (const QGlyphRun& run : runs)
-        if (HasPictures(run)) DrawAsPictures(painter, baseline - QPointF(0, line.ascent()), run);
+    const QTextLine line = LayOutLine(layout, painter.layoutDirection());
+    if (std::ranges::none_of(layout.glyphRuns(), HasPictures)) return painter.drawText(baseline, whole);
 
     int start = 0; // of the text that has not been painted yet
     const auto drawUpTo = [&](int end) {
         const double x = std::min(line.cursorToX(start), line.cursorToX(end));
         if (start < end) painter.drawText(baseline + QPointF(x, 0), whole.mid(start, end - start));
     };
+    const QPointF origin = baseline - QPointF(0, line.ascent());
     QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, whole);
     for (int at = 0, next = 0; at < whole.size(); at = next) {
         next = static_cast<int>(characters.toNextBoundary());
-        if (std::ranges::none_of(layout.glyphRuns(at, next - at), HasPictures)) continue;
+        const QList<QGlyphRun> runs = layout.glyphRuns(at, next - at);
+        if (std::ranges::none_of(runs, HasPictures)) continue;
         drawUpTo(at);
         start = next;
+        // The digit of a keycap can come from another font than its frame.
+        for (const QGlyphRun& run : runs)
+            HasPictures(run) ? DrawAsPictures(painter, origin, run) : painter.drawGlyphRun(origin, run);
     }
     drawUpTo(static_cast<int>(whole.size()));
 }

@@ -22,6 +22,7 @@
 #include "html/controls/HtmlGrid.h"
 #include "html/layout/FormatDocument.h"
 #include "html/layout/HitTest.h"
+#include "html/view/FontManager.h"
 #include "html/view/ViewerCss.h"
 #include "message/charsets/Charset.h"
 #include "support/WaitUntil.h"
@@ -609,6 +610,37 @@ TEST(Printing, PrintsRangesAndReportsFailures) {
     EXPECT_FALSE(HasColor(paper.sheet, Qt::red) || HasColor(paper.sheet, Qt::blue));
     EXPECT_EQ(ComputePageGeometry({900, 900}, 254, {0, 1, 20, 0}, {5, 5, 5, 0}).margins,
               QMargins(5, 100, 300, 0));
+}
+
+TEST(Printing, APdfShowsTheSameTextAsTheScreen) {
+    QFont request("DejaVu Sans");
+    request.setPixelSize(32);
+    const TDtdFontWin font(request);
+    for (const auto& [text, isRightToLeft] : {std::pair(u"a \U0001F389 b\U0001F680c", false),
+                                              {u"1\uFE0F\u20E3 first", false},
+                                              {u"\u05E9\u05DC \U0001F389 \u05DD", true},
+                                              {u"\U0001F389\U0001F680!", true}}) {
+        const auto paint = [&](bool isPdf) {
+            QImage image(320, 64, QImage::Format_RGB32);
+            image.fill(Qt::white);
+            QPainter painter(&image);
+            painter.setFont(font.FontFor(text, isRightToLeft));
+            if (isRightToLeft) painter.setLayoutDirection(Qt::RightToLeft);
+            if (isPdf)
+                font.DrawInPdf(painter, {10, 40}, text);
+            else
+                painter.drawText(QPointF(10, 40), QString::fromUtf16(text));
+            painter.end();
+            return image.scaled(40, 8, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+        };
+        const QImage screen = paint(false), pdf = paint(true);
+        int difference = 0;
+        for (int y = 0; y < screen.height(); ++y)
+            for (int x = 0; x < screen.width(); ++x)
+                difference =
+                    std::max(difference, std::abs(qGray(screen.pixel(x, y)) - qGray(pdf.pixel(x, y))));
+        EXPECT_LT(difference, 30) << QString::fromUtf16(text).toStdString();
+    }
 }
 
 TEST(Printing, WritesAPdfOrSaysWhyNot) {
