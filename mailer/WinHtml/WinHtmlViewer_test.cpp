@@ -138,6 +138,10 @@ TEST_F(BrowserView, FitsAPhotoIntoTheWindow) {
         ASSERT_TRUE(Show(html));
         EXPECT_TRUE(Soon([&] { return IsRedAt(30, 11) && IsRedAt(396, 11) == !fits; })) << html;
     }
+    pictureSize = {40, 40};
+    ASSERT_TRUE(Show("<div style='display: flex'><div><img src=cid:symbol></div><div>" +
+                     std::string(3000, 'a') + "</div></div>"));
+    EXPECT_TRUE(Soon([&] { return IsRedAt(40, 20); })) << "A symbol beside a long text keeps its size";
 }
 
 TEST_F(BrowserView, FindsSelectsAndScrollsToTheEnd) {

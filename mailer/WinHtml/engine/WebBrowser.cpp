@@ -31,11 +31,6 @@ constexpr char kPolicy[] =
     "http: "
     "https:; style-src 'unsafe-inline'; form-action 'none'; base-uri 'none'\">";
 
-// Phones send photos at full size. Newsletters make their columns as wide as the pictures in them.
-constexpr char kPhotoStyle[] =
-    "<style>:where(img:not([width], [height], [style*=width i], [style*=height i], table img))"
-    " {max-width: 100%}</style>";
-
 constexpr char kTextScript[] = "document.documentElement.innerText";
 
 constexpr char kSelectionScript[] =
@@ -70,6 +65,15 @@ constexpr char kSelectTextScript[] = R"((() => {
     }
 })())";
 
+// Phones send photos at full size. Newsletters make their columns as wide as the pictures in them.
+QByteArray PhotoStyle(const QByteArray& html) {
+    // A percentage would make a symbol vanish in a column beside a long text.
+    const bool hasColumns = html.contains("flex") || html.contains("grid") || html.contains("table-cell");
+    return "<style>:where(img:not([width], [height], [style*=width i], [style*=height i], table img))"
+           " {max-width: " +
+           QByteArray(hasColumns ? "calc(100vw - 32px)" : "100%") + "}</style>";
+}
+
 // The policy follows the doctype, which would lose its effect otherwise. Nothing else may precede the policy:
 // a comment could swallow it.
 QByteArray WithPolicy(const std::string& utf8) {
@@ -78,7 +82,7 @@ QByteArray WithPolicy(const std::string& utf8) {
     QByteArray html = QByteArray::fromStdString(utf8);
     if (html.startsWith("\xEF\xBB\xBF")) html.remove(0, 3);
     return html.insert(doctype.match(QString::fromLatin1(html.left(1024))).capturedLength(),
-                       QByteArray(kPolicy) + kPhotoStyle);
+                       kPolicy + PhotoStyle(html));
 }
 
 // Returns an address as the document wrote it, as far as that is known.
