@@ -44,6 +44,7 @@ namespace {
 // Limits for hostile headers. The source window shows the rest.
 constexpr std::size_t kMaxRowsOfName = 8, kMaxFirstValue = 32 * 1024, kMaxFurtherValue = 2048, kMaxSites = 20;
 constexpr int kLeastFieldChars = 30; // beside other controls
+constexpr int kLowPaneLines = 13;    // three header fields, the button for pictures, and as much text
 constexpr int kButtonIcon = 22, kMinPhoto = 48, kMaxPhoto = 96, kMaxFittedPhoto = 200;
 
 // Dates look as in the message lists, but are always complete.
@@ -338,17 +339,22 @@ void HeaderPane::ShowDate() {
 }
 
 // In a narrow pane, or with a large font, the header fields need the whole width. In a pane that is also low,
-// a line of its own would push them together, so the button for pictures loses its text instead.
+// a line of its own would push them together, so the button for pictures loses its text instead, and the date
+// gives way to fields that would need more lines.
 void HeaderPane::FitControls() {
-    const int spare = width() - kLeastFieldChars * grid_->fontMetrics().averageCharWidth();
+    const QFontMetrics font = grid_->fontMetrics();
+    const int spare = width() - kLeastFieldChars * font.averageCharWidth();
     const int dateWidth = date_->text().isEmpty() ? 0 : date_->sizeHint().width();
-    date_->setVisible(dateWidth > 0 && dateWidth <= spare);
-    const int room = spare - (date_->isHidden() ? 0 : dateWidth);
     pictures_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    const QSize button = pictures_->sizeHint();
-    const bool isNarrow = button.width() > room;
-    const bool isLow = 2 * (grid_->sizeHint().height() + button.height()) > frame_.height();
-    if (isNarrow && isLow) pictures_->setToolButtonStyle(Qt::ToolButtonIconOnly);
+    const bool isNarrow = pictures_->sizeHint().width() > spare - (dateWidth <= spare ? dateWidth : 0);
+    // The height of the fields depends on where the button is, so it must not decide about that.
+    const bool isLow = frame_.height() < kLowPaneLines * font.lineSpacing();
+    int free = spare;
+    if (isNarrow && isLow && !pictures_->isHidden()) {
+        pictures_->setToolButtonStyle(Qt::ToolButtonIconOnly);
+        free -= pictures_->sizeHint().width() + kLeastFieldChars / 2 * font.averageCharWidth();
+    }
+    date_->setVisible(dateWidth > 0 && dateWidth <= free);
     QHBoxLayout* const place = isNarrow && !isLow ? nextLine_ : line_;
     if (place->indexOf(pictures_) >= 0) return;
     (place == line_ ? nextLine_ : line_)->removeWidget(pictures_);

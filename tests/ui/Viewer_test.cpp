@@ -180,14 +180,15 @@ TEST_F(Viewer, TheLabelsOfANarrowHeaderCoverNoText) {
 }
 
 TEST_F(Viewer, TheButtonForPicturesLeavesTheHeaderOfALowPaneWhole) {
-    Show(Html("<img src='http://127.0.0.1.example.invalid/a.gif'>"));
+    Show("Date: Thu, 31 Dec 2026 07:05:00 +0000\r\n" +
+         Html("<img src='http://127.0.0.1.example.invalid/a.gif'>"));
     auto& button = Find<QToolButton>("pnImgDwnload");
     ASSERT_TRUE(Eventually([&] { return button.isVisible(); }));
     const HeaderPane& header = frame_->Header();
     const auto isWhole = [&] { return header.height() == header.sizeHint().height(); };
     frame_->setFixedSize(300, 600);
     EXPECT_TRUE(Eventually([&] { return button.y() > header.Grid().geometry().bottom() && isWhole(); }));
-    frame_->setFixedSize(300, 120);
+    frame_->setFixedSize(380, 120);
     EXPECT_TRUE(Eventually([&] { return button.width() < 50 && frame_->height() == 120 && isWhole(); }))
         << button.width() << ", " << header.height() << " of " << header.sizeHint().height();
     frame_->setFixedSize(300, 600);
