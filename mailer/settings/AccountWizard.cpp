@@ -136,6 +136,7 @@ private:
     bool IsKept() const { return !home_.empty() && store_.Accounts().HoldsAccount(home_); }
     void LookUpServers();
     void TakeServerInfo(const std::string& domain, const std::string& text);
+    void ProposeProtocol(MailProtocol protocol);
     std::string GetServerInfo(std::string_view key) const;
     std::optional<TextId> Information() const;
     void ApplyServerInfo();
@@ -553,7 +554,10 @@ void TAccountWizard::LookUpServers() {
     const std::string domain = QUrl::toAce(Domain()).toStdString();
     if (domain == lookedUpDomain_ || IsKept()) return;
     lookedUpDomain_ = domain;
-    if (std::exchange(serverInfo_, std::nullopt)) ApplyServerInfo();
+    if (std::exchange(serverInfo_, std::nullopt)) {
+        ProposeProtocol(options_.protocols.front());
+        ApplyServerInfo();
+    }
     if (const auto known = FindKnownServers(domain)) return TakeServerInfo(domain, *known);
     if (!options_.network || domain.find('.') == domain.npos) return;
     lookups_.Start("Servers", [this, domain](std::stop_token stop) {
@@ -569,16 +573,23 @@ void TAccountWizard::TakeServerInfo(const std::string& domain, const std::string
     if (domain != lookedUpDomain_ || book_->currentIndex() > kServersPage) return;
     serverInfo_ = ServerInfo::Parse(text, domain);
     if (!serverInfo_) return;
-    constexpr std::tuple<std::string_view, MailProtocol, const char*> kProtocols[] = {
-        {"Pop3", MailProtocol::Pop3, "rbPOP"},
-        {"Imap4", MailProtocol::Imap, "rbIMAP"},
-        {"mapi", MailProtocol::Exchange, "rbMAPI"}};
+    constexpr std::pair<std::string_view, MailProtocol> kProtocols[] = {
+        {"Pop3", MailProtocol::Pop3}, {"Imap4", MailProtocol::Imap}, {"mapi", MailProtocol::Exchange}};
     const std::string named = serverInfo_->Get(serverInfo_->DefaultGroup(), "Protocol");
-    const bool isChosen = hasChosenProtocol_ || HasOwnHost(servers_.Get<QComboBox>("ePOP"));
-    for (const auto& [name, protocol, button] : kProtocols)
-        if (!isChosen && EqualNoCase(name, named) && std::ranges::count(options_.protocols, protocol) > 0)
-            servers_.Get<QAbstractButton>(button).setChecked(true);
+    for (const auto& [name, protocol] : kProtocols)
+        if (EqualNoCase(name, named)) ProposeProtocol(protocol);
     ApplyServerInfo();
+}
+
+// Keeps what the user has chosen, and the protocol of a server that the user typed.
+void TAccountWizard::ProposeProtocol(MailProtocol protocol) {
+    if (hasChosenProtocol_ || HasOwnHost(servers_.Get<QComboBox>("ePOP")) ||
+        std::ranges::count(options_.protocols, protocol) == 0)
+        return;
+    const char* button = protocol == MailProtocol::Exchange ? "rbMAPI"
+                         : protocol == MailProtocol::Imap   ? "rbIMAP"
+                                                            : "rbPOP";
+    servers_.Get<QAbstractButton>(button).setChecked(true);
 }
 
 // Returns a value for the chosen protocol; empty if there is none.

@@ -204,7 +204,7 @@ TEST_F(AccountWizard, SaysThatMicrosoftRefusesPasswords) {
 
 TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
     const net::testing::TestAuthority authority;
-    net::testing::ScriptedServer server(R"(TLS
+    const std::string script = R"(TLS
         C: GET /example.org HTTP/1.1
         C: Host: *
         C: Connection: *
@@ -218,8 +218,8 @@ TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
         S: <socketType>SSL</socketType><username>%EMAILADDRESS%</username></incomingServer>
         S: <outgoingServer type="smtp"><hostname>out.example.net</hostname><port>2587</port>
         S: <socketType>STARTTLS</socketType></outgoingServer></emailProvider></clientConfig>
-        CLOSE)",
-                                        authority.Issue({"localhost"}));
+        CLOSE)";
+    net::testing::ScriptedServer server({script, script}, authority.Issue({"localhost"}));
     const NetworkAccess network{.authorityFile = authority.File()};
     const std::string address = "https://localhost:" + std::to_string(server.Port()) + "/%s";
     AccountWizardOptions options;
@@ -235,8 +235,20 @@ TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
             hand.Type("eSMTP", "mine.example.org");
             hand.Type("eSendPort", "4465");
             const auto* box = hand.window.findChild<QComboBox*>("ePOP");
-            EXPECT_TRUE(QTest::qWaitFor([&] { return box->currentText() == "box.example.net"; }, 60'000))
-                << box->currentText().toStdString();
+            const auto waitForServers = [box] {
+                EXPECT_TRUE(QTest::qWaitFor([&] { return box->currentText() == "box.example.net"; }, 60'000))
+                    << box->currentText().toStdString();
+            };
+            waitForServers();
+            // What one domain has published says nothing about another.
+            hand.Click("bBack");
+            hand.Type("eAddress", "ann@home");
+            hand.Click("bNext");
+            EXPECT_EQ(box->currentText(), "imap.home");
+            hand.Click("bBack");
+            hand.Type("eAddress", "ann@example.org");
+            hand.Click("bNext");
+            waitForServers();
             hand.Finish();
         },
         options));
