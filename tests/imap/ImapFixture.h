@@ -42,6 +42,7 @@ protected:
                                      .beforeIdle = 20ms,
                                      .beforeInbox = 200ms,
                                      .keepAlive = 100ms,
+                                     .unanswered = 400ms,
                                      .checkShown = 400ms,
                                      .afterRefusal = 200ms});
         Account().Set(AccountProperty::MailServer, "127.0.0.1");

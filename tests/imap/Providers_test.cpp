@@ -917,6 +917,19 @@ TEST_P(OnTheRoad, TheExitWaitsForNoFolderOfAServerThatIsAway) {
     engine.reset();
 }
 
+TEST_P(OnTheRoad, TheExitDoesNotWaitForAServerThatNeverAnswers) {
+    link->HoldWhenServerSends("ready");
+    Start();
+    Account().Set(AccountProperty::Timeout, 3600);
+    const auto result = engine->Await<FolderJobResult>([&](auto done) {
+        engine->jobs.Run(
+            *engine->jobs.CreateFolderActions(FolderJob::kCompress, {&Inbox()}, false, {.skipsAway = true}),
+            done);
+    });
+    EXPECT_FALSE(result.stopped);
+    EXPECT_EQ(result.problems, 1u) << Join(result.report, "\n");
+}
+
 TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
     const MessageNumber number = Find(Inbox()).front();
     Other("leave()");

@@ -23,7 +23,7 @@ constexpr int kImapSuitability = 100;
 
 Status Run(Job& job, const Place& place, const Task& task) {
     bool isAway = false;
-    const auto isSkipped = [&] { return isAway = job.settings.skipsAway && place.account->IsAway(); };
+    const auto isSkipped = [&] { return isAway = job.settings.skipsAway && place.account->IsUnreachable(); };
     if (isSkipped()) return net::ClosedError();
     const Status done =
         place.account->Run(task, Trigger::Selected, [&] { return job.MustStop() || isSkipped(); });

@@ -104,6 +104,11 @@ bool ImapAccount::IsAway() const {
     return session && session->IsReconnecting();
 }
 
+bool ImapAccount::IsUnreachable() const {
+    const auto session = GetSession();
+    return session && (session->IsReconnecting() || session->IsUnanswered());
+}
+
 bool ImapAccount::WillExecuteImapAction(Trigger trigger) {
     if (GetSession()) return true;
     if (stop_.stop_requested() || !user_->IsUnlocked() || !user_->AllowsImapConnect(trigger) ||

@@ -172,6 +172,14 @@ bool Session::IsReconnecting() const {
     return !reconnecting_.empty();
 }
 
+bool Session::IsUnanswered() const {
+    const Lock lock(mutex_);
+    const Time before = steady_clock::now() - timing_.unanswered;
+    return !workers_.empty() && std::ranges::all_of(workers_, [before](const Worker& worker) {
+        return worker.calledAt && *worker.calledAt < before;
+    });
+}
+
 bool Session::IsAway() const { return !reconnecting_.empty() && (failures_ > kPatience || !wasLoggedIn_); }
 
 std::vector<Task> Session::TakeHopeless() {
@@ -287,7 +295,8 @@ void Session::StartWorker(std::stop_token stop) {
     worker.number = number;
     worker.activity = {GetLng(NamedText::ImapLogIn), "", 1, TImapCmdTask::State::Started,
                        context_.clock.Steady()};
-    nextStart_ = steady_clock::now() + timing_.firstRetry;
+    worker.calledAt = steady_clock::now();
+    nextStart_ = *worker.calledAt + timing_.firstRetry;
     worker.thread = platform::Thread("imap", [this, &worker, stop](std::stop_token) {
         mailer::Status end;
         try {

@@ -44,6 +44,7 @@ struct SessionTiming {
     Duration beforeInbox = std::chrono::seconds(5); // A quiet connection then returns to the Inbox.
     Duration keepAlive = std::chrono::seconds(30);  // Also how soon a wake from sleep is noticed.
     Duration ifAway = std::chrono::seconds(2);      // How long a new task waits for a server that is away.
+    Duration unanswered = std::chrono::seconds(10); // See IsUnanswered.
     Duration renewIdle = std::chrono::minutes(9);   // Routers forget quiet links long before servers do.
     Duration checkShown =
         std::chrono::seconds(50); // How often the folders that the user looks at are checked.
@@ -71,6 +72,8 @@ public:
     bool IsConnected() const;
     // Returns whether the last connection was lost or could not be made.
     bool IsReconnecting() const;
+    // Returns whether there is no connection because the server has not answered for a while.
+    bool IsUnanswered() const;
     // Ends a task that no session will run.
     static void Abandon(const Task& task, const Error& reason) { task->Finish(reason); }
     // Shows work that needs no connection, such as the rules for new mail, until the text is empty. Meanwhile
@@ -107,6 +110,7 @@ private:
         Task task;
         std::optional<TImapCmdTaskData> activity; // What it does without a task.
         std::uint64_t bytes = 0;
+        std::optional<Time> calledAt; // Set until the server answers for the first time.
         bool wasLoggedIn = false, hasEnded = false;
         mailer::Status end;
         platform::Thread thread;

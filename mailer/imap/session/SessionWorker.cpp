@@ -107,6 +107,7 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     Client& client = connection.GetClient();
     mailer::Status ready = client.Open();
     Lock lock(mutex_);
+    worker.calledAt.reset();
     const bool isAwaited = HasTasks(Urgency::Dispensable);
     lock.unlock();
     if (ready && !client.IsLoggedIn()) ready = LogIn(client, isAwaited);
