@@ -259,12 +259,14 @@ TEST_P(RulesAtProvider, WhatARuleDeletesGoesToTheTrash) {
     EXPECT_TRUE(Eventually([&] { return WordsInInbox("urgent Subject") == "Subject"; }))
         << WordsInInbox("urgent Subject");
 
-    // The user filters the Inbox again without a connection.
+    // The user filters the Inbox again while the server is away.
+    EXPECT_TRUE(Eventually([&] { return HasFiltered(); }));
     Use("Flag\nDelete", "0`2`0`b");
-    GoOffline();
+    Other("leave()");
+    EXPECT_TRUE(Eventually([&] { return engine->service->Locate(*Inbox().Handle()).account->IsAway(); }));
     rules->runner.Start(Inbox().Handle(), Find(Inbox(), "b"), {{filters::RuleSetKind::Incoming}});
-    EXPECT_TRUE(Eventually([&] { return !Local(Inbox()).ends_with("b:"); }));
-    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "b:DS"; })) << Local(Inbox());
+    Other("come_back()");
     EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S b:S"; }))
         << Other("show(profile.trash)");
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
