@@ -983,6 +983,13 @@ message.raw, message.size = message.raw[:32768], 300000
     EXPECT_EQ(Local(local), "");
     EXPECT_EQ(Synced(Inbox()), "a: b:");
     EXPECT_EQ(OnServer("INBOX"), "a: b:");
+
+    // After a short piece, this may be the end, because some servers only estimate sizes.
+    Other("add('INBOX', 'c', body='x' * 40000); find('INBOX', 'c').message.size = 300000");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c:");
+    EXPECT_TRUE(MoveByHand(Inbox(), local, "c").AllDone());
+    EXPECT_EQ(Synced(Inbox()), "a: b: c:D");
+    EXPECT_EQ(OnServer("INBOX"), "a: b: c:D");
 }
 
 TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {

@@ -433,17 +433,19 @@ Status Copying::ExpungeCopied(TImapThread& connection, const std::map<Uid, Trans
                               const std::map<Uid, Uid>& copies) {
     std::map<Uid, Transfer*> copied;
     std::vector<Uid> uids;
+    std::vector<MessageNumber> originals;
     for (const auto& [uid, newUid] : copies)
         if (Transfer* transfer = sent.at(uid); transfer->newUid == newUid) {
             copied.emplace(uid, transfer);
             uids.push_back(uid);
+            originals.push_back(numbers_[static_cast<std::size_t>(transfer - transfers_.data())]);
         }
     if (uids.empty()) return {};
     // Another connection may soon show the originals as deleted, and their copies must not be.
     Status done = FileCopies();
     if (done) done = Select(connection);
-    // If the mailbox was found replaced when it was selected again, these UIDs mean other messages.
-    if (done && source_->NumbersOf(uids).empty()) return {};
+    // If the mailbox was found replaced, even by another connection, these UIDs mean other messages.
+    if (done && source_->Resolve(originals).ValueOr({}).empty()) return {};
     if (done) done = connection.Store(uids, "+FLAGS.SILENT (\\Deleted)");
     if (!done) return connection.IsBroken() ? done : Status();
     const bool wasInStep = !connection.IsOutOfStep();

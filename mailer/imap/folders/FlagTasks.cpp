@@ -85,6 +85,15 @@ Status SkipCopied(TImapThread& connection, const Mirror& mirror, TransferTarget&
     return {};
 }
 
+// Returns those of the messages that have not been restored since the change was begun. If the mailbox was
+// found replaced, the UIDs mean other messages, and the change is gone.
+std::vector<Uid> StillPending(const Mirror& mirror, const PendingChange& change, std::vector<Uid> uids) {
+    const auto first = mirror->FirstPending();
+    if (!first || first->toTrash != change.toTrash || first->expunges != change.expunges) return {};
+    std::erase_if(uids, [&](Uid uid) { return !std::ranges::binary_search(first->uids, uid); });
+    return uids;
+}
+
 Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& mirror,
                    const PendingChange& change) {
     const Mirror trash = account.Trash();
@@ -117,7 +126,7 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
     if (moves) return {};
     const Status marked = connection.Store(change.uids, "+FLAGS (\\Deleted)");
     if (!marked || !connection.GetClient().Has("UIDPLUS")) return marked;
-    const auto expunged = connection.Expunge(copied);
+    const auto expunged = connection.Expunge(StillPending(mirror, change, copied));
     return !expunged && connection.IsBroken() ? Status(expunged.error()) : Status();
 }
 
@@ -125,9 +134,20 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
 Status Expunge(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
     if (!connection.GetClient().Has("UIDPLUS")) return {};
     if (const Status ready = connection.Select(mirror); !ready) return ready;
-    // If the mailbox was found replaced when it was selected again, these UIDs mean other messages.
-    if (mirror->NumbersOf(change.uids).empty()) return {};
-    const auto expunged = connection.Expunge(change.uids);
+    // A text that is much smaller than the server reports may be only the part that the server could read, or
+    // its notice that it cannot read the message. Some servers only estimate sizes.
+    constexpr std::uint64_t kMargin = 4096;
+    std::vector<Uid> whole;
+    FolderBase base = mirror->Folder()->OpenBase();
+    const Status asked = connection.Fetch(change.uids, "UID RFC822.SIZE", [&](TImapMessage& message) {
+        const std::vector<MessageNumber> number = mirror->NumbersOf({&message.uid, 1});
+        const auto record = number.empty() ? Error(ErrorKind::NotFound, "") : base->GetRecord(number.front());
+        if (record && message.size != 0 && message.size <= 2 * std::uint64_t{record->size} + kMargin)
+            whole.push_back(message.uid);
+        return Status();
+    });
+    if (!asked) return connection.IsBroken() ? asked : Status();
+    const auto expunged = connection.Expunge(StillPending(mirror, change, whole));
     return !expunged && connection.IsBroken() ? Status(expunged.error()) : Status();
 }
 
