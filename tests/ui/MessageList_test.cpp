@@ -503,18 +503,24 @@ TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
     EXPECT_TRUE(shows(0));
 }
 
-TEST_F(MessageList, ASearchKeepsTheFilterOfTheTabThatItWasMadeOn) {
-    NewMessage flagged = NewMessage::FromBytes("Subject: Boats\r\n\r\n.");
-    flagged.flags = MessageFlag::Flagged;
+TEST_F(MessageList, ASearchKeepsTheFiltersOfTheTabsThatItWasMadeOn) {
     std::vector<NewMessage> messages;
-    messages.push_back(NewMessage::FromBytes("Subject: Boats\r\n\r\n."));
-    messages.push_back(std::move(flagged));
+    for (const std::uint32_t flags :
+         {MessageFlag::Parked, MessageFlag::Flagged, MessageFlag::Parked | MessageFlag::Flagged}) {
+        messages.push_back(NewMessage::FromBytes("Subject: Boats\r\n\r\n."));
+        messages.back().flags = flags;
+    }
     Add(messages);
-    auto tab = std::make_unique<TMessageListTab>();
-    tab->Set(TMessageListTab::kFolderChoice, int(TabFolders::Current));
-    tab->Set(TMessageListTab::kQuickFlags, true);
-    tab->Set(TMessageListTab::kFlagged, true);
-    services->config.Put(std::move(tab));
+    // The second tab adds its filter to that of the first.
+    for (const auto& [flag, keepsFilters] :
+         {std::pair(TMessageListTab::kFlagged, 0), {TMessageListTab::kParked, 1}}) {
+        auto tab = std::make_unique<TMessageListTab>();
+        tab->Set(TMessageListTab::kFolderChoice, int(TabFolders::Current));
+        tab->Set(TMessageListTab::kQuickFlags, true);
+        tab->Set(flag, true);
+        tab->Set(TabProperty::KeepsFilters, keepsFilters);
+        services->config.Put(std::move(tab));
+    }
     frame->Lists().UpdateAllMessageLists(MessageLists::Update::Tabs);
     auto& bar = program.Find<QTabBar>("MLVTabs");
     const auto shows = [&](std::size_t count) {
@@ -522,13 +528,17 @@ TEST_F(MessageList, ASearchKeepsTheFilterOfTheTabThatItWasMadeOn) {
             [&] { return frame->Model().IsFilterShown() && frame->Model().GetAcceptedCount() == count; });
     };
     bar.setCurrentIndex(1);
+    ASSERT_TRUE(shows(2));
+    bar.setCurrentIndex(2);
     ASSERT_TRUE(shows(1));
     program.Find<QComboBox>("eSearch").setEditText("boats");
     frame->Fire("QSearchFilter"_id);
     EXPECT_TRUE(frame->Tabs().IsSearchSelected());
     EXPECT_TRUE(shows(1)) << frame->Model().GetAcceptedCount();
     bar.setCurrentIndex(0);
-    EXPECT_TRUE(shows(2));
+    EXPECT_TRUE(shows(3));
+    bar.setCurrentIndex(3);
+    EXPECT_TRUE(shows(1)) << frame->Model().GetAcceptedCount();
 }
 
 TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {

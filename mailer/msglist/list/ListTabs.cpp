@@ -157,11 +157,11 @@ void ListTabs::Activate(const TMLHolders::Holder& present) {
     if (selected_.kind == Tab::Search)
         frame_.Model().SetQuickFilter(
             TXTMLFilter::OfSubText(selected_.text, TXTMLFilter::InAll, FilterMode::SearchTab));
-    const auto searched = searchedLists_.find(selected_.text);
-    if (const TMessageListTab* filtering =
-            searched == searchedLists_.end() ? definition : DefinitionOf(searched->second.tab))
-        for (TXTMLFilter& filter : ParseQuickFilterText(filtering->GetFlagsText(), FilterMode::Tab))
-            frame_.Model().SetQuickFilter(std::move(filter));
+    std::vector<TXTMLFilter> filters;
+    if (definition) filters = ParseQuickFilterText(definition->GetFlagsText(), FilterMode::Tab);
+    if (const auto searched = searchedLists_.find(selected_.text); searched != searchedLists_.end())
+        filters = searched->second.filters;
+    for (TXTMLFilter& filter : filters) frame_.Model().SetQuickFilter(std::move(filter));
     frame_.ShowHolder(definition && !present ? HolderOf(*definition) : present);
     if (selected_.kind == Tab::Information) frame_.ShowInformation();
 }
@@ -190,9 +190,11 @@ void ListTabs::SelectSearch(const std::string& text) {
         searches_.push_back(text);
         RebuildTabs();
     }
-    const auto outer = searchedLists_.find(selected_.text);
-    searchedLists_[text] = {frame_.ShowsSource() ? nullptr : frame_.Model().Holder(),
-                            outer == searchedLists_.end() ? selected_ : outer->second.tab};
+    SearchedList searched{.holder = frame_.ShowsSource() ? nullptr : frame_.Model().Holder()};
+    // The information page shows no list, although the filters of the tab before stay.
+    if (selected_.kind != Tab::Information)
+        searched.filters = frame_.Model().GetQuickFilter().OfMode(FilterMode::Tab);
+    searchedLists_[text] = std::move(searched);
     Select({Tab::Search, 0, text});
 }
 

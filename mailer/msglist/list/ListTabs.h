@@ -71,8 +71,8 @@ private:
     Tab selected_;
     std::vector<std::string> searches_;
     struct SearchedList {
-        TMLHolders::Holder holder; // null for the source's
-        Tab tab;                   // whose filter it has
+        TMLHolders::Holder holder = {};        // null for the source's
+        std::vector<TXTMLFilter> filters = {}; // of the tabs that it was made on
     };
     // The list that each search filters. Another source ends that.
     std::map<std::string, SearchedList> searchedLists_;

@@ -326,6 +326,13 @@ bool FilterChain::HasCondition() const {
     return std::ranges::count(filters_, Type::Condition, &TXTMLFilter::type);
 }
 
+std::vector<TXTMLFilter> FilterChain::OfMode(FilterMode mode) const {
+    std::vector<TXTMLFilter> filters;
+    std::ranges::copy_if(filters_, std::back_inserter(filters),
+                         [mode](const TXTMLFilter& each) { return each.mode == mode; });
+    return filters;
+}
+
 int FilterChain::GetChainGroup() const {
     const int group = empty() ? 0 : filters_.front().GetGroup();
     const bool isCommon = std::ranges::count(filters_, group, &TXTMLFilter::GetGroup) == std::ssize(filters_);

@@ -99,6 +99,7 @@ public:
     bool RemoveByModes(std::initializer_list<FilterMode> modes);
     bool RemoveThoseOfFolder();
     bool HasMode(FilterMode mode) const;
+    std::vector<TXTMLFilter> OfMode(FilterMode mode) const;
 
     // Returns the group that all filters have in common, else kOtherGroup; 0 for an empty chain.
     int GetChainGroup() const;
