@@ -72,11 +72,14 @@ std::set<std::string> OfficePictures(const QMimeData& data, std::string_view mar
     });
     if (!isFromOffice) return {};
     std::error_code unknown;
-    const std::filesystem::path folder = std::filesystem::temp_directory_path(unknown);
+    const std::filesystem::path named = std::filesystem::temp_directory_path(unknown),
+                                folder = std::filesystem::canonical(named, unknown);
     std::set<std::string> links = templates::CollectHtmlResourceLinks(markup);
     std::erase_if(links, [&](const std::string& link) {
-        const std::filesystem::path file =
-            templates::HtmlLinkToFileName(html::DecodeAttributeValue(link)).lexically_normal();
+        const std::filesystem::path path = templates::HtmlLinkToFileName(html::DecodeAttributeValue(link));
+        if (!IsInside(path, named)) return true;
+        // A symbolic link or a zero byte could still make the name lead to another file.
+        const std::filesystem::path file = std::filesystem::canonical(path, unknown);
         return !IsInside(file, folder) || file.parent_path().extension() != ".tmp";
     });
     return links;

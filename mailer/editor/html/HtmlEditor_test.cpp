@@ -388,13 +388,17 @@ TEST_F(HtmlEditor, PastesTheTemporaryPicturesOfAnOfficeDocument) {
         std::ofstream(file) << MakePicture().bytes.toStdString();
     const QByteArray usual = qgetenv("TMPDIR");
     qputenv("TMPDIR", (folder / "tmp").c_str());
-    const std::string html = "<img src='file://" + copied + "'><img src='file://" + secret +
-                             "' alt=linked><img src='file://" + other + "'><img src='file://" +
-                             std::string(folder / "tmp") + "/lu1.tmp/../../secret.jpg'>";
+    std::filesystem::create_symlink(secret, folder / "tmp/lu1.tmp/link.jpg");
+    const std::string office = folder / "tmp/lu1.tmp";
+    const std::string others[] = {"file://" + secret, "file://" + other,
+                                  "file://" + office + "/../../secret.jpg", "file://" + office + "/link.jpg",
+                                  office + "/../../secret.jpg%00/../tmp/lu1.tmp/x"};
+    std::string html = "<img src='file://" + copied + "'>";
+    for (const std::string& link : others) html += "<img src='" + link + "' alt=x>";
     Paste(html.c_str(), "application/x-openoffice-link;windows_formatname=\"Link\"");
     usual.isNull() ? qunsetenv("TMPDIR") : qputenv("TMPDIR", usual);
     EXPECT_THAT(PictureSources(), ElementsAre(copied));
-    EXPECT_EQ(Text(), "linked");
+    EXPECT_EQ(Text(), "xxxxx");
 }
 
 // It may come from a decrypted message.
