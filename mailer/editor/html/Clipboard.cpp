@@ -88,7 +88,8 @@ std::set<std::string> OfficePictures(const QMimeData& data, std::string_view mar
 // Mail that is shown here may have been decrypted, and parts of it could leave in the address of a picture.
 bool IsFromOtherProgram(const QMimeData& data) {
     const QClipboard& clipboard = *QGuiApplication::clipboard();
-    return &data == clipboard.mimeData() && !clipboard.ownsClipboard();
+    return (&data == clipboard.mimeData() && !clipboard.ownsClipboard()) ||
+           (&data == clipboard.mimeData(QClipboard::Selection) && !clipboard.ownsSelection());
 }
 
 }
