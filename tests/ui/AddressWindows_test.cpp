@@ -131,6 +131,8 @@ TEST_F(AddressWindows, AnEditedCellStepsThroughTheAddressesOfTheContact) {
     EXPECT_EQ(cell.text(), "ann@x.org");
     cell.undo();
     EXPECT_EQ(cell.text(), "ann@home.test");
+    press(Qt::Key_Space);
+    EXPECT_EQ(cell.text(), "ann@x.org");
     for (const char* typed : {"ann@new.test", "ann@x.org"}) {
         cell.selectAll();
         QTest::keyClicks(&cell, typed);

@@ -131,7 +131,9 @@ protected:
 private:
     // Returns false if the user has typed the text, which must stay.
     bool TakeNext() {
-        const qsizetype present = isTyped_ ? -1 : texts_.indexOf(edit_.text());
+        // Undo selects the address that it brings back, which a space would then erase.
+        const bool isKept = isTyped_ && edit_.selectedText() != edit_.text();
+        const qsizetype present = isKept ? -1 : texts_.indexOf(edit_.text());
         if (present >= 0) Take((present + 1) % texts_.size());
         return present >= 0;
     }
