@@ -265,8 +265,11 @@ Result<bool> TextEditor::ReplaceAll(std::u16string_view replacement, int directi
 void TextEditor::Undo() {
     const TMEditCommand* command = ToUndo();
     if (!command) return;
-    if (caret_.Position() != caret_.Allowed(command->end))
-        return caret_.MoveTo(command->end, MoveMode::Plain);
+    if (caret_.Position() != caret_.Allowed(command->end)) {
+        caret_.MoveTo(command->end, MoveMode::Plain);
+        historyRevision_ = revision_;
+        return;
+    }
     {
         const TMETextCaret::Freeze freeze(caret_);
         editedLine_.reset();
@@ -274,7 +277,7 @@ void TextEditor::Undo() {
         caret_.SetSelections(command->selectionsBefore);
         caret_.SetPosition(command->start);
         history_.StepBack();
-        ++revision_;
+        historyRevision_ = ++revision_;
         host_.LinesChanged();
     }
     host_.HistoryChanged();
@@ -293,7 +296,7 @@ void TextEditor::Redo() {
         caret_.SetSelections(command->selectionsAfter);
         caret_.SetPosition(command->end);
         history_.StepForward();
-        redoneRevision_ = ++revision_;
+        historyRevision_ = ++revision_;
         host_.LinesChanged();
     }
     host_.HistoryChanged();

@@ -81,8 +81,8 @@ public:
     // When the caret is away from the change, the first call only moves it there.
     void Undo();
     void Redo();
-    // Whether the text has not changed since the last Redo.
-    bool HasJustRedone() const { return redoneRevision_ == revision_; }
+    // Whether the text has not changed since the last Undo or Redo, which may have only moved the caret.
+    bool HasJustUsedHistory() const { return historyRevision_ == revision_; }
     // Return null when there is no such step.
     const TMEditCommand* ToUndo() const { return readOnly_ ? nullptr : history_.ToUndo(); }
     const TMEditCommand* ToRedo() const { return readOnly_ ? nullptr : history_.ToRedo(); }
@@ -113,7 +113,7 @@ private:
     std::optional<int> editedLine_;
     TextPos caretAfterCommand_;
     std::uint64_t revision_ = 0;
-    std::optional<std::uint64_t> redoneRevision_;
+    std::optional<std::uint64_t> historyRevision_;
     bool readOnly_ = false;
     bool hasRunCommand_ = false, markedModified_ = false;
 };

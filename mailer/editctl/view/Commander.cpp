@@ -70,11 +70,11 @@ void SelectLine(const Call& call) {
 }
 
 // Ctrl+Y redoes in most programs. Deleting a line after an undo would lose the undone text for good. Nor may
-// the key delete one if it is pressed once more than there is to redo.
+// the key delete one if it is pressed once more than there is to redo, or if "Undo" has only moved the caret.
 void RedoOrDeleteLine(const Call& call) {
     if (call.control.CanRedo())
         call.control.Redo();
-    else if (!call.control.Editor().HasJustRedone())
+    else if (!call.control.Editor().HasJustUsedHistory())
         call.control.ExecCommand("DeleteLine");
 }
 

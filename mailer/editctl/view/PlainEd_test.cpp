@@ -67,6 +67,7 @@ TEST_F(PlainEd, KeysRunTheirCommands) {
         {"Alt+Shift+Right Alt+Shift+Down Ctrl+X Right Right Ctrl+V", "neo two\nhrtee"},
         {"Ctrl+Y Ctrl+Z Ctrl+Shift+Z", "three"},
         {"1 Ctrl+Z Ctrl+Y Ctrl+Y", "1one two\nthree"},
+        {"1 Down Ctrl+Z Ctrl+Y", "1one two\nthree"},
         {"Ins 1 Ins 2 Tab", "12      ne two\nthree"},
         {"Right Shift+Return", "o\nne two\nthree"},
         {"Ctrl+A Ctrl+[", "ONE TWO\nTHREE"},
