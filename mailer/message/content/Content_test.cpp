@@ -174,6 +174,19 @@ TEST(Content, NumbersPartsWithoutNames) {
     EXPECT_EQ(*(*inner)->GetText(), "Inside");
 }
 
+TEST(Content, NoVersionOfTheTextIsAFile) {
+    const auto content = TMsgContentLoader().LoadFromMessage(
+        Message("Content-Type: multipart/mixed; boundary=m\n\n--m\n"
+                "Content-Type: multipart/alternative; boundary=a\n\n--a\n\nHi\n"
+                "--a\nContent-Type: text/x-amp-html\n\n<html amp4email>\n--a\nContent-Type: text/html\n\nHi\n"
+                "--a\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\n--a--\n"
+                "--m\nContent-Type: text/csv\n\n1,2\n--m--\n"));
+    std::vector<std::string> types;
+    for (const Ref<TAttach>& part : content->Parts())
+        if (IsAttachedFile(*part)) types.push_back(part->contentType);
+    EXPECT_THAT(types, ElementsAre("text/calendar", "text/csv"));
+}
+
 TEST(Content, RoundsEstimatedSizesToHalfTheirDigits) {
     struct Estimate final : BodySource {
         explicit Estimate(std::uint64_t itsBytes) : bytes(itsBytes) {}

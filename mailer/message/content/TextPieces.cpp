@@ -56,7 +56,11 @@ Result<std::string> ReadPieces(const TMsgContent& content, const TAttach& first,
 }
 
 bool IsUnnamedText(const TAttach& part) {
-    return part.part && IsPlainOrHtml(part) && (part.fileName.empty() || part.hasDefaultName) &&
+    // Newsletters have versions in other formats, too. An invitation must be opened or saved as a file.
+    const bool isVersion = part.IsText() && part.contentType != "text/calendar" &&
+                           part.part.Parent().MediaType() == "multipart/alternative";
+    return part.part && (isVersion || IsPlainOrHtml(part)) &&
+           (part.fileName.empty() || part.hasDefaultName) &&
            part.part.ContentDisposition().Value() != "attachment";
 }
 
@@ -76,7 +80,7 @@ std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAt
             versions.Take(*part);
             continue;
         }
-        if (IsUnnamedText(*part) || (part->isBodyText && IsPlainOrHtml(*part))) texts.push_back(part.get());
+        if (IsPlainOrHtml(*part) && (part->isBodyText || IsUnnamedText(*part))) texts.push_back(part.get());
     }
     // The first version that is offered for a text is taken.
     std::vector<const TAttach*> offered = texts;
