@@ -134,7 +134,10 @@ TEST_F(BrowserView, FitsAPhotoIntoTheWindow) {
     pictureSize = {4000, 40};
     for (const auto& [html, fits] : {std::pair("<img src=cid:photo width=2000>", false),
                                      {"<img src=cid:photo>", true},
-                                     {"<table><td><img src=cid:photo></table>", false}}) {
+                                     {"<table><td><img src=cid:photo></table>", false},
+                                     {"<div style='width: 50px; overflow: hidden'>"
+                                      "<img src=cid:photo style='margin-left: -100px'></div>",
+                                      true}}) {
         ASSERT_TRUE(Show(html));
         EXPECT_TRUE(Soon([&] { return IsRedAt(30, 11) && IsRedAt(396, 11) == !fits; })) << html;
     }

@@ -67,11 +67,13 @@ constexpr char kSelectTextScript[] = R"((() => {
 
 // Phones send photos at full size. Newsletters make their columns as wide as the pictures in them.
 QByteArray PhotoStyle(const QByteArray& html) {
-    // A percentage would make a symbol vanish in a column beside a long text.
-    const bool hasColumns = html.contains("flex") || html.contains("grid") || html.contains("table-cell");
+    // A percentage would make a symbol vanish in a column beside a long text, and shrink a picture of which a
+    // box shows only a part.
+    const bool hasBoxes = html.contains("flex") || html.contains("grid") || html.contains("table-cell") ||
+                          html.contains("overflow");
     return "<style>:where(img:not([width], [height], [style*=width i], [style*=height i], table img))"
            " {max-width: " +
-           QByteArray(hasColumns ? "calc(100vw - 32px)" : "100%") + "}</style>";
+           QByteArray(hasBoxes ? "calc(100vw - 32px)" : "100%") + "}</style>";
 }
 
 // The policy follows the doctype, which would lose its effect otherwise. Nothing else may precede the policy:
