@@ -340,7 +340,7 @@ void HeaderPane::ShowDate() {
 
 // In a narrow pane, or with a large font, the header fields need the whole width. In a pane that is also low,
 // a line of its own would push them together, so the button for pictures loses its text instead, and the date
-// gives way to fields that would need more lines.
+// gives way.
 void HeaderPane::FitControls() {
     const QFontMetrics font = grid_->fontMetrics();
     const int spare = width() - kLeastFieldChars * font.averageCharWidth();
@@ -349,12 +349,9 @@ void HeaderPane::FitControls() {
     const bool isNarrow = pictures_->sizeHint().width() > spare - (dateWidth <= spare ? dateWidth : 0);
     // The height of the fields depends on where the button is, so it must not decide about that.
     const bool isLow = frame_.height() < kLowPaneLines * font.lineSpacing();
-    int free = spare;
-    if (isNarrow && isLow && !pictures_->isHidden()) {
-        pictures_->setToolButtonStyle(Qt::ToolButtonIconOnly);
-        free -= pictures_->sizeHint().width() + kLeastFieldChars / 2 * font.averageCharWidth();
-    }
-    date_->setVisible(dateWidth > 0 && dateWidth <= free);
+    if (isNarrow && isLow) pictures_->setToolButtonStyle(Qt::ToolButtonIconOnly);
+    const bool hasRoom = !isNarrow || !isLow || pictures_->isHidden();
+    date_->setVisible(hasRoom && dateWidth > 0 && dateWidth <= spare);
     QHBoxLayout* const place = isNarrow && !isLow ? nextLine_ : line_;
     if (place->indexOf(pictures_) >= 0) return;
     (place == line_ ? nextLine_ : line_)->removeWidget(pictures_);
