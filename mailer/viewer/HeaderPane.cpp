@@ -43,7 +43,8 @@ namespace {
 
 // Limits for hostile headers. The source window shows the rest.
 constexpr std::size_t kMaxRowsOfName = 8, kMaxFirstValue = 32 * 1024, kMaxFurtherValue = 2048, kMaxSites = 20;
-constexpr int kLeastFieldChars = 30; // beside other controls
+constexpr int kLeastFieldChars = 30; // beside the date
+constexpr int kUsualFieldChars = 50; // beside the button for pictures, which can be elsewhere
 constexpr int kLowPaneLines = 13;    // three header fields, the button for pictures, and as much text
 constexpr int kButtonIcon = 22, kMinPhoto = 48, kMaxPhoto = 96, kMaxFittedPhoto = 200;
 
@@ -339,19 +340,22 @@ void HeaderPane::ShowDate() {
 }
 
 // In a narrow pane, or with a large font, the header fields need the whole width. In a pane that is also low,
-// a line of its own would push them together, so the button for pictures loses its text instead, and the date
-// gives way.
+// a line of its own would push them together, so the button for pictures loses its text instead, and then the
+// date gives way.
 void HeaderPane::FitControls() {
     const QFontMetrics font = grid_->fontMetrics();
-    const int spare = width() - kLeastFieldChars * font.averageCharWidth();
     const int dateWidth = date_->text().isEmpty() ? 0 : date_->sizeHint().width();
+    bool fitsDate = dateWidth + kLeastFieldChars * font.averageCharWidth() <= width();
     pictures_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    const bool isNarrow = pictures_->sizeHint().width() > spare - (dateWidth <= spare ? dateWidth : 0);
+    const int besideButton = width() - kUsualFieldChars * font.averageCharWidth();
+    const bool isNarrow = pictures_->sizeHint().width() + (fitsDate ? dateWidth : 0) > besideButton;
     // The height of the fields depends on where the button is, so it must not decide about that.
     const bool isLow = frame_.height() < kLowPaneLines * font.lineSpacing();
-    if (isNarrow && isLow) pictures_->setToolButtonStyle(Qt::ToolButtonIconOnly);
-    const bool hasRoom = !isNarrow || !isLow || pictures_->isHidden();
-    date_->setVisible(hasRoom && dateWidth > 0 && dateWidth <= spare);
+    if (isNarrow && isLow && !pictures_->isHidden()) {
+        pictures_->setToolButtonStyle(Qt::ToolButtonIconOnly);
+        fitsDate = pictures_->sizeHint().width() + dateWidth <= besideButton;
+    }
+    date_->setVisible(fitsDate && dateWidth > 0);
     QHBoxLayout* const place = isNarrow && !isLow ? nextLine_ : line_;
     if (place->indexOf(pictures_) >= 0) return;
     (place == line_ ? nextLine_ : line_)->removeWidget(pictures_);

@@ -188,9 +188,11 @@ TEST_F(Viewer, TheButtonForPicturesLeavesTheHeaderOfALowPaneWhole) {
     const auto isWhole = [&] { return header.height() == header.sizeHint().height(); };
     frame_->setFixedSize(300, 600);
     EXPECT_TRUE(Eventually([&] { return button.y() > header.Grid().geometry().bottom() && isWhole(); }));
-    frame_->setFixedSize(380, 120);
-    EXPECT_TRUE(Eventually([&] { return button.width() < 50 && frame_->height() == 120 && isWhole(); }))
-        << button.width() << ", " << header.height() << " of " << header.sizeHint().height();
+    for (const int width : {380, 560}) {
+        frame_->setFixedSize(width, 120);
+        EXPECT_TRUE(Eventually([&] { return button.width() < 50 && frame_->height() == 120 && isWhole(); }))
+            << button.width() << ", " << header.height() << " of " << header.sizeHint().height();
+    }
     frame_->setFixedSize(300, 600);
     EXPECT_TRUE(Eventually([&] { return button.width() > 50; }));
 }
