@@ -121,7 +121,7 @@ std::vector<DraftField> OfferedFields(const TConfigDB& config) {
 
 QStringList VisibleFieldNames(const Settings& settings) {
     std::string names = settings.Get<"Editor/Headers">();
-    if (Trim(names).empty()) names = "TO:CC:SUBJECT:X-MESSAGE-TAGS";
+    if (Trim(names).empty()) names = "TO:CC:SUBJECT";
     return QString::fromStdString(names).toUpper().split(u':', Qt::SkipEmptyParts);
 }
 
@@ -274,9 +274,11 @@ void TMsgEditor::ShowFields(const std::vector<DraftField>& fields) {
         else
             header_->AddField(
                 {.name = name, .caption = name + u':', .text = text, .isAddrList = field.isAddresses});
-        // The user must see who gets the message, and any sender other than the account's.
+        // The user must see who gets the message, any sender other than the account's, and the tags that are
+        // sent with it.
         const bool isOtherSender = EqualNoCase(field.name, "From") && field.text != SenderOf(Account());
-        if (!text.isEmpty() && (IsRecipientField(field.name) || isOtherSender))
+        if (!text.isEmpty() &&
+            (IsRecipientField(field.name) || isOtherSender || EqualNoCase(field.name, kTagsField)))
             header_->ShowField(name, true);
     }
 }

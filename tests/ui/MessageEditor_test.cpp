@@ -2404,7 +2404,16 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, dutch@y.org, bo");
 }
 
+TEST_F(MessageEditor, TheTagsAreShownOnlyIfTheMessageHasSome) {
+    TMsgEditor& editor = Compose();
+    const auto isShown = [&] { return editor.Header().FindField("X-Message-Tags")->visible; };
+    EXPECT_FALSE(isShown());
+    editor.ChangeDraft([](Draft& draft) { draft.Set("X-Message-Tags", "garden"); });
+    EXPECT_TRUE(isShown());
+}
+
 TEST_F(MessageEditor, TabAndEnterGoFromTheSubjectToTheTextAndShiftTabToTheTags) {
+    services->settings.Set<"Editor/Headers">("TO:CC:SUBJECT:X-MESSAGE-TAGS");
     TMsgEditor& editor = Compose();
     for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Return}) {
         editor.Focus("Subject");

@@ -283,7 +283,7 @@ inline constexpr Setting kHotkeys[] = {
 };
 
 inline constexpr Setting kEditor[] = {
-    {"Headers", "TO:CC:SUBJECT:X-MESSAGE-TAGS"},
+    {"Headers", "TO:CC:SUBJECT"},
     {"Empty Subject Warning", true},
     {"Autospell", true},
     {"SpellCheckComplete", false},
