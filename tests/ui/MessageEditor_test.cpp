@@ -2412,6 +2412,13 @@ TEST_F(MessageEditor, TheTagsAreShownOnlyIfTheMessageHasSome) {
     EXPECT_TRUE(isShown());
 }
 
+TEST_F(MessageEditor, AClickBetweenTheSubjectAndTheTextIsMeantForTheText) {
+    TMsgEditor& editor = Compose();
+    editor.Focus("To");
+    QTest::mouseClick(&editor.Header(), Qt::LeftButton, {}, {200, editor.Header().height() - 2});
+    EXPECT_EQ(editor.FocusedPane(), TMsgEditor::Pane::Body);
+}
+
 TEST_F(MessageEditor, TabAndEnterGoFromTheSubjectToTheTextAndShiftTabToTheTags) {
     services->settings.Set<"Editor/Headers">("TO:CC:SUBJECT:X-MESSAGE-TAGS");
     TMsgEditor& editor = Compose();

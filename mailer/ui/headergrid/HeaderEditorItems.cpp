@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QListWidget>
+#include <QMouseEvent>
 #include <QPointer>
 #include <QScreen>
 #include <QToolButton>
@@ -265,6 +266,19 @@ bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
 }
 
 // Input
+
+// A click between the last field and the text is meant for the text. Otherwise, what is typed next would go
+// into the field that has the focus.
+void TXTHeaderEditorItems::mousePressEvent(QMouseEvent* event) {
+    const std::vector<HeaderRow*> rows = VisibleRows();
+    const auto isBelow = [&](HeaderRow& last) {
+        return event->position().y() > last.mapTo(this, last.Editor().geometry().bottomLeft()).y();
+    };
+    if (event->button() == Qt::LeftButton && !rows.empty() && isBelow(*rows.back()))
+        emit FocusPassed(true);
+    else
+        event->ignore();
+}
 
 // Returns whether the field takes a key that may also be a shortcut of the window.
 bool TXTHeaderEditorItems::WantsKey(const HeaderRow& row, const QKeyEvent& key) const {

@@ -52,6 +52,7 @@ protected:
     void RowsCleared() override;
     bool HandleEvent(HeaderRow& row, QEvent& event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
 
 private:
     TXTHeaderEditorHandler& HandlerOf(const HeaderRow* row) const;

@@ -62,7 +62,8 @@ signals:
     void LinkActivated(const mailer::TXHeaderField& field, const QString& link);
     void FieldFocused();
     void SelectionChanged();
-    // Tab leaves the grid. If nothing is connected, the focus goes to the grid's neighbour.
+    // Tab leaves the grid, or the user clicked just below the last field of an editable one. If nothing is
+    // connected, Tab goes to the grid's neighbour.
     void FocusPassed(bool forwards);
 
 protected:
@@ -70,6 +71,7 @@ protected:
 
     HeaderRow* FindRow(const QString& name) const;
     HeaderRow* CurrentRow() const { return current_; }
+    std::vector<HeaderRow*> VisibleRows() const;
     // Focuses the next or previous visible row. Returns false if there is none.
     bool MoveFocus(bool forwards);
     // Goes on after a field has been filled in: to the next row that Tab doesn't pass, or out of the grid.
@@ -87,7 +89,6 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    std::vector<HeaderRow*> VisibleRows() const;
     bool HandleKey(HeaderRow& row, const QKeyEvent& key);
     void FitColumns();
     void FitScrollArea();
