@@ -298,13 +298,15 @@ void OptionCommands::ShowHeader(TProperty& choice) {
     const PropertyValue position = choice.LastSelectionChange();
     if (position < 0 || position >= std::ssize(fields)) return;
     const QString& name = fields[static_cast<std::size_t>(position)].name;
-    editor_.Header().ShowField(name, choice.IsSelected(position));
+    // Hiding the row that has the focus moves that, which sets the menu to the rows that are still visible.
+    const bool isShown = choice.IsSelected(position);
+    editor_.Header().ShowField(name, isShown);
 
     // Rows that only this message has brought up do not go into the setting.
     Settings& settings = editor_.GetServices().settings;
     QStringList names = VisibleFieldNames(settings);
     names.removeAll(name.toUpper());
-    if (choice.IsSelected(position)) names.append(name.toUpper());
+    if (isShown) names.append(name.toUpper());
     settings.Set<"Editor/Headers">(names.join(u':').toStdString());
 }
 
