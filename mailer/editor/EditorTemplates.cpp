@@ -273,7 +273,10 @@ void EditorTemplates::ApplyTemplate(Setup setup) {
     processor_.state.overrides["QBODY"] = setup_.quickReply;
     const std::optional<std::string> focus = Apply(true);
     const Draft draft = editor_.GetDraft();
-    const char* firstEmpty = draft.Get("To").empty() ? "To" : draft.Get("Subject").empty() ? "Subject" : "";
+    // An answer to blind recipients may have nobody in To.
+    const bool isAddressed =
+        !draft.Get("To").empty() || (setup_.kind == TemplateKind::Reply && !draft.Get("BCC").empty());
+    const char* firstEmpty = !isAddressed ? "To" : draft.Get("Subject").empty() ? "Subject" : "";
     editor_.Focus(QString::fromStdString(focus.value_or(firstEmpty)));
     if (const Status& status = processor_.GetStatus(); !status) TellUser(status.error().text);
 }

@@ -1467,6 +1467,15 @@ TEST_F(MessageEditor, AnAnswerDoesNotQuoteMessagesThatTheSenderHasForwarded) {
                 testing::AllOf(HasSubstr("> Look at these"), Not(HasSubstr("inner text"))));
 }
 
+TEST_F(MessageEditor, AnAnswerToBlindRecipientsBeginsInTheText) {
+    for (const Response response : {Response::Reply, Response::ReplyToAll}) {
+        const TMsgEditor& editor = Respond(
+            response, {Receive("From: ann@mail.test\r\nBcc: bob@x.org\r\nSubject: s\r\n\r\ntext\r\n")});
+        EXPECT_EQ(editor.GetDraft().Get("To") + "|" + editor.GetDraft().Get("BCC"), "|bob@x.org");
+        EXPECT_EQ(editor.FocusedPane(), TMsgEditor::Pane::Body);
+    }
+}
+
 TEST_F(MessageEditor, AForwardedInvitationNamesItsTimeAndPlace) {
     const MessageId invitation = Receive(
         "From: bob@x.org\r\nContent-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n\r\nPlease "

@@ -76,7 +76,8 @@ TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
         // A colleague has answered a customer, and the answers are to come here.
         {false, "From: carl@mail.test\r\nReply-To: office@mail.test\r\nTo: bob@x.org", "office@mail.test"},
         {true, "From: ann@mail.test\r\nTo: office@mail.test", "ann@mail.test"}, // a note
-        {true, "From: ann@mail.test\r\nBcc: bob@x.org, carl@x.org", "ann@mail.test", "bob@x.org, carl@x.org"},
+        {true, "From: ann@mail.test\r\nBcc: bob@x.org, carl@x.org", "", "bob@x.org, carl@x.org"},
+        {true, "From: ann@mail.test\r\nTo: ann@mail.test\r\nBcc: bob@x.org", "ann@mail.test", "bob@x.org"},
         {true, "Resent-From: ann@mail.test\r\nFrom: bob@x.org\r\nTo: list@x.org", "bob@x.org"},
     };
     for (const auto& [isOurs, header, to, bcc] : cases) {

@@ -103,7 +103,10 @@ void AddressToAll(Draft& draft, const TMsgContent& original) {
     if (!to.empty()) draft.Set("To", to, true);
     draft.Set("CC", collect({"To", "Reply-To", "Cc"}), true);
     // The user's own messages name their blind recipients, whom nobody else may see.
-    if (std::string blind = collect({"Bcc"}); !blind.empty()) draft.Set("BCC", std::move(blind), true);
+    if (std::string blind = collect({"Bcc"}); !blind.empty()) {
+        if (to.empty()) draft.Set("To", AddressesOf(original, "To"), true);
+        draft.Set("BCC", std::move(blind), true);
+    }
 }
 
 }
@@ -218,10 +221,12 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
             const std::string visible[] = {AddressesOf(original, "To"), AddressesOf(original, "Cc")},
                               blind = AddressesOf(original, "Bcc");
             const auto* recipients = std::ranges::find_if(visible, reachesOthers);
-            if (recipients != std::end(visible))
+            if (recipients != std::end(visible)) {
                 to = *recipients;
-            else if (reachesOthers(blind)) // They must not see each other.
+            } else if (reachesOthers(blind)) { // They must not see each other.
+                to = visible[0];
                 draft.Set("BCC", blind, true);
+            }
         }
     }
     draft.Set("To", std::move(to), true);
