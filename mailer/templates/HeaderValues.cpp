@@ -116,7 +116,7 @@ std::string GetAddressPart(std::string_view list, AddressPart part, std::size_t 
     if (part == AddressPart::Name) return name;
 
     // Mailing lists call a sender "Ann Lee via Gardeners" or "'Ann Lee' via Gardeners".
-    std::string_view full = std::string_view(name).substr(0, FindNoCase(name, " via "));
+    std::string_view full = std::string_view(name).substr(0, name.find(" via "));
     if (full.size() > 2 && full.starts_with('\'') && full.ends_with('\''))
         full = full.substr(1, full.size() - 2);
     full = addrbook::WithoutNameSuffix(full);

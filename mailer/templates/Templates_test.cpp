@@ -167,7 +167,9 @@ TEST_F(Templates, FirstAndLastNames) {
                                             {"DE VRIES, JAN", "JAN", "DE VRIES"},
                                             {"King,", "King", ""},
                                             {"Hanna Weiß via garden-list", "Hanna", "Weiß"},
-                                            {"'Hanna Weiß' via Gardeners", "Hanna", "Weiß"}}) {
+                                            {"'Hanna Weiß' via Gardeners", "Hanna", "Weiß"},
+                                            {"Weiß, Hanna via garden-list", "Hanna", "Weiß"},
+                                            {"Clara Via Torres", "Clara Via", "Torres"}}) {
         const std::string list = '"' + std::string(name) + "\" <a@x.y>";
         EXPECT_EQ(GetAddressPart(list, AddressPart::FirstName), first) << name;
         EXPECT_EQ(GetAddressPart(list, AddressPart::LastName), last) << name;
