@@ -2,6 +2,7 @@
 
 #include "ImapFixture.h"
 #include "addrbook/AddressBooks.h"
+#include "filters/run/BaseMsgSource.h"
 #include "filters/run/ConditionLookups.h"
 #include "filters/run/RuleRunner.h"
 #include "filters/run/SortingOffices.h"
@@ -270,6 +271,21 @@ TEST_P(RulesAtProvider, WhatARuleDeletesGoesToTheTrash) {
     EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S b:S"; }))
         << Other("show(profile.trash)");
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
+TEST_P(RulesAtProvider, ARuleDeletesNoMessageThatTheUserHasProtectedMeanwhile) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    const Ref<FolderHandle> inbox = Inbox().Handle();
+    filters::TBaseMsgSource message(rules->services, inbox,
+                                    *inbox->OpenBase()->GetMessage(Find(Inbox(), "a").front()), "",
+                                    {.trash = rules->offices.GetSnapshot(Inbox())->trash});
+    message.DeleteMessage();
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Parked}).AllDone());
+    EXPECT_TRUE(engine->OnWorker([&] { return message.Commit(), true; }));
+    EXPECT_EQ(Synced(Inbox()), "a:");
+    EXPECT_EQ(Other("show(profile.trash)"), "");
 }
 
 TEST_P(RulesAtProvider, NothingFollowsAFolderThatThePhoneMovesToTheTrash) {

@@ -116,10 +116,12 @@ private:
             return action;
         }
         if (!step_.target) return actions.SetValues(folder, numbers, step_.values);
-        // Whether the message is parked has been decided with the noted changes.
+        // Whether the message is parked has been decided with the noted changes. But the user may have parked
+        // it since, to keep it from being deleted.
+        const bool deletes = step_.kind == Step::Delete;
         CopyOptions options{.move = step_.kind != Step::Copy,
-                            .force = true,
-                            .markRead = step_.kind == Step::Delete && MarksDeletedRead(*folder)};
+                            .force = !deletes || (step_.values.clearFlags & MessageFlag::Parked) != 0,
+                            .markRead = deletes && MarksDeletedRead(*folder)};
         if (IsLocalCopy(*folder)) options.values = step_.values;
         return actions.CreateMsgCopyAction(folder, step_.target, numbers, options);
     }
