@@ -1006,6 +1006,13 @@ message.raw, message.size = message.raw[:32768], 300000
     EXPECT_TRUE(MoveByHand(Inbox(), local, "c").AllDone());
     EXPECT_EQ(Synced(Inbox()), "a: b: c:D");
     EXPECT_EQ(OnServer("INBOX"), "a: b: c:D");
+
+    // Instead of a message that it cannot read, a server may send a notice.
+    Other("add('INBOX', 'd', body='x' * 1300); find('INBOX', 'd').message.size = 5000");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c:D d:");
+    EXPECT_TRUE(MoveByHand(Inbox(), local, "d").AllDone());
+    EXPECT_EQ(Synced(Inbox()), "a: b: c:D d:D");
+    EXPECT_EQ(OnServer("INBOX"), "a: b: c:D d:D");
 }
 
 TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {

@@ -134,15 +134,15 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
 Status Expunge(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
     if (!connection.GetClient().Has("UIDPLUS")) return {};
     if (const Status ready = connection.Select(mirror); !ready) return ready;
-    // A text that is much smaller than the server reports may be only the part that the server could read, or
-    // its notice that it cannot read the message. Some servers only estimate sizes.
-    constexpr std::uint64_t kMargin = 4096;
+    // A text that is smaller than the server reports may be only the part that the server could read, or its
+    // notice that it cannot read the message. The margin is for servers that only estimate sizes.
+    constexpr std::uint64_t kMargin = 1024;
     std::vector<Uid> whole;
     FolderBase base = mirror->Folder()->OpenBase();
     const Status asked = connection.Fetch(change.uids, "UID RFC822.SIZE", [&](TImapMessage& message) {
         const std::vector<MessageNumber> number = mirror->NumbersOf({&message.uid, 1});
         const auto record = number.empty() ? Error(ErrorKind::NotFound, "") : base->GetRecord(number.front());
-        if (record && message.size != 0 && message.size <= 2 * std::uint64_t{record->size} + kMargin)
+        if (record && message.size != 0 && message.size <= std::uint64_t{record->size} * 5 / 4 + kMargin)
             whole.push_back(message.uid);
         return Status();
     });
