@@ -83,13 +83,14 @@ QTextLength LengthOf(html::Length length) {
                : QTextLength(QTextLength::FixedLength, length.value);
 }
 
-QSize ShownSize(const html::TBoxStyleInfo& style, QSize natural) {
+// `usual` is the size of a picture for which the HTML tells none.
+QSize ShownSize(const html::TBoxStyleInfo& style, QSize natural, QSize usual) {
     int width = style.width.unit == html::Unit::Px ? qRound(style.width.value) : 0;
     const int height = style.height.unit == html::Unit::Px ? qRound(style.height.value) : 0;
     if (style.width.unit == html::Unit::Percent)
         width = std::min(natural.width(), qRound(kPageWidth * style.width.value / 100));
     if (width > 0 && height > 0) return {width, height};
-    if (width <= 0 && height <= 0) return natural;
+    if (width <= 0 && height <= 0) return usual;
     return natural
         .scaled(width > 0 ? width : html::kMaxPixels, height > 0 ? height : html::kMaxPixels,
                 Qt::KeepAspectRatio)
@@ -571,12 +572,15 @@ private:
         const QString name = hasPictures_ ? ResolvePicture(image.source) : QString();
         if (name.isEmpty()) return AddAlternative(image, context);
         const html::TBoxStyleInfo& style = *image.element->boxStyle;
-        const QSize natural = document_.FindPicture(name)->size;
+        const Picture& picture = *document_.FindPicture(name);
+        const QSize natural = picture.size;
+        // Phones send photos without a size. At their full width, the recipient would see only a corner.
+        const QSize usual = options_.isOwn ? natural : FittingSize(picture);
         // It would only tell its author who reads the message.
         if (natural.isEmpty() && !options_.isOwn && (IsUnseen(style.width) || IsUnseen(style.height))) return;
         // The size of a picture that is not here is unknown, and must not be made up for the recipient.
         QTextImageFormat format =
-            natural.isEmpty() ? ImageFormat(name, {}) : ImageFormat(name, ShownSize(style, natural));
+            natural.isEmpty() ? ImageFormat(name, {}) : ImageFormat(name, ShownSize(style, natural, usual));
         if (natural.isEmpty()) {
             // Where the style refers to the column, the attribute still tells the width.
             const auto written = ParseInteger<int>(Trim(image.element->node->FindAttr("width").value_or("")));

@@ -129,6 +129,14 @@ TEST_F(HtmlEditor, ACopiedPhotoBecomesAJpegAgain) {
     EXPECT_LT(CompressPhoto(*own).bytes.size(), own->bytes.size() / 2); // copied in this program
 }
 
+TEST_F(HtmlEditor, QuotesAPhotoWithoutASizeAsWideAsAPage) {
+    QImage photo(3200, 40, QImage::Format_RGB32);
+    photo.fill(Qt::green);
+    message->Parts().front()->body = BodyOfBytes(PictureOfImage(photo)->bytes.toStdString());
+    Load("<img src=cid:p><img src=cid:p width=1600>");
+    EXPECT_EQ(Body(), "<img src=\"cid:p\" width=800 height=10><img src=\"cid:p\" width=1600 height=20>");
+}
+
 TEST_F(HtmlEditor, IsNotChangedByAnEmptyInputMethodEvent) {
     Load("a");
     const std::uint64_t revision = editor.Revision();
