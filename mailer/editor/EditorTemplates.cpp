@@ -273,7 +273,7 @@ void EditorTemplates::ApplyTemplate(Setup setup) {
     processor_.state.overrides["QBODY"] = setup_.quickReply;
     const std::optional<std::string> focus = Apply(true);
     const Draft draft = editor_.GetDraft();
-    // An answer to blind recipients may have nobody in To.
+    // In an answer to blind recipients, To may be empty.
     const bool isAddressed =
         !draft.Get("To").empty() || (setup_.kind == TemplateKind::Reply && !draft.Get("BCC").empty());
     const char* firstEmpty = !isAddressed ? "To" : draft.Get("Subject").empty() ? "Subject" : "";

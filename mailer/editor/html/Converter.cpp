@@ -83,7 +83,7 @@ QTextLength LengthOf(html::Length length) {
                : QTextLength(QTextLength::FixedLength, length.value);
 }
 
-// `usual` is the size of a picture for which the HTML tells none.
+// Returns `usual` if the HTML sets neither the width nor the height.
 QSize ShownSize(const html::TBoxStyleInfo& style, QSize natural, QSize usual) {
     int width = style.width.unit == html::Unit::Px ? qRound(style.width.value) : 0;
     const int height = style.height.unit == html::Unit::Px ? qRound(style.height.value) : 0;
