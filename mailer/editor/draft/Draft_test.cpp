@@ -109,6 +109,10 @@ TEST_F(Assembly, AForwardAttachesNoPieceOfTheTextThatItQuotes) {
     EXPECT_EQ(attached(html + photo + html), "a.jpg");
     // Such as a newsletter below the warning of a server. The quotation lacks its pictures.
     EXPECT_EQ(attached(plain + html), "Message.html");
+    EXPECT_EQ(attached("--x\r\nContent-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\ntext\r\n"
+                       "--a\r\nContent-Type: text/x-amp-html\r\n\r\ntext\r\n"
+                       "--a\r\nContent-Type: text/html\r\n\r\ntext\r\n--a--\r\n"),
+              "");
 }
 
 TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {

@@ -126,7 +126,11 @@ std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original, bool isTe
     for (const Ref<TAttach>& part : original.Parts()) {
         // Beside the file that it is about. In place of a multipart, a notice is all that there is.
         const bool isNotice = part->origin == Origin::Template && !part->part.IsMultipart();
-        if (part->isBodyText || isNotice || quoted.contains(part.get()) || IsInSignedFile(*part, original))
+        // Newsletters have versions of their text for some mail programs, such as interactive ones.
+        const bool isOtherVersion =
+            IsUnnamedText(*part) && !part->IsHtml() && part->contentType != "text/plain";
+        if (part->isBodyText || isNotice || isOtherVersion || quoted.contains(part.get()) ||
+            IsInSignedFile(*part, original))
             continue;
         const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
         copy->isInline = copy->isAlternative = false;
