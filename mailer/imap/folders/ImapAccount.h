@@ -75,7 +75,7 @@ public:
     bool IsConnected() const;
     // Returns whether the session has lost its server and waits for it.
     bool IsAway() const;
-    // The same, or the session has been waiting for its server's first answer for a while.
+    // Returns whether the session has lost its server, or has waited for its first answer for a while.
     bool IsUnreachable() const;
     // Returns whether there is a session, after starting one if the account's settings allow it for this
     // reason.

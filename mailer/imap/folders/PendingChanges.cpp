@@ -14,7 +14,7 @@ namespace {
 // it has a colour (1), the colour (4), and two lists of UIDs, each a count (4) and the UIDs (4 each). For a
 // move to the Trash, the second list is empty or has the UIDVALIDITY and the UID of `copiedSince`.
 constexpr std::string_view kSignature = "IMQ1";
-// These stand among the flags to set.
+// Stored with the flags to set.
 constexpr unsigned kToTrash = 0x80, kExpunges = 0x40;
 
 void WriteUids(ByteWriter& out, const std::vector<Uid>& uids) {

@@ -53,7 +53,7 @@ public:
     void Remove(const std::filesystem::path& copy);
     const std::filesystem::path& Folder() const { return folder_.Path(); }
 
-    // Removes the folder of copies that nobody will destroy, with its read-only folders.
+    // Removes the folder of an object whose destructor will not run, with the read-only folders in it.
     static void RemoveFolder(const std::filesystem::path& folder);
 
 private:
