@@ -1700,8 +1700,11 @@ TEST_P(SentMail, IsNothingThatAnotherComputerHoldsBack) {
         const auto held = Outbox().Handle()->OpenBase()->GetRecord(Find(Outbox(), "a").back());
         ASSERT_TRUE(held);
         EXPECT_EQ(GetOutgoingState(*held), OutgoingState::Draft) << cut;
-        EXPECT_EQ(Other("print('\\\\Draft' in find('" + Name("Work") + "', 'a').all_flags(), end='')"),
-                  "True");
+        // If the connection broke, the flag comes back with the next one.
+        EXPECT_TRUE(Eventually([&] {
+            return Other("print('\\\\Draft' in find('" + Name("Work") + "', 'a').all_flags(), end='')") ==
+                   "True";
+        }));
         Other("delete('" + Name("Work") + "', 'a')");
     }
     Send("b");
