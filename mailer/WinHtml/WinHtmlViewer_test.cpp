@@ -137,6 +137,9 @@ TEST_F(BrowserView, FitsAPhotoIntoTheWindow) {
                                      {"<table><td><img src=cid:photo></table>", false},
                                      {"<div style='width: 50px; overflow: hidden'>"
                                       "<img src=cid:photo style='margin-left: -100px'></div>",
+                                      true},
+                                     {"<div style='padding-left: 21px; overflow-wrap: break-word'>"
+                                      "<img src=cid:photo></div>",
                                       true}}) {
         ASSERT_TRUE(Show(html));
         EXPECT_TRUE(Soon([&] { return IsRedAt(30, 11) && IsRedAt(396, 11) == !fits; })) << html;

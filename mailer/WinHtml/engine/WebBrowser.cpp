@@ -68,9 +68,9 @@ constexpr char kSelectTextScript[] = R"((() => {
 // Phones send photos at full size. Newsletters make their columns as wide as the pictures in them.
 QByteArray PhotoStyle(const QByteArray& html) {
     // A percentage would make a symbol vanish in a column beside a long text, and shrink a picture of which a
-    // box shows only a part.
+    // box shows only a part. All mail from Macs has "overflow-wrap", which crops nothing.
     const bool hasBoxes = html.contains("flex") || html.contains("grid") || html.contains("table-cell") ||
-                          html.contains("overflow");
+                          html.contains("overflow:");
     return "<style>:where(img:not([width], [height], [style*=width i], [style*=height i], table img))"
            " {max-width: " +
            QByteArray(hasBoxes ? "calc(100vw - 32px)" : "100%") + "}</style>";
