@@ -1013,6 +1013,15 @@ message.raw, message.size = message.raw[:32768], 300000
     EXPECT_TRUE(MoveByHand(Inbox(), local, "d").AllDone());
     EXPECT_EQ(Synced(Inbox()), "a: b: c:D d:D");
     EXPECT_EQ(OnServer("INBOX"), "a: b: c:D d:D");
+
+    // Received mail is no notice, however badly the server estimates its size.
+    Other(
+        "add('INBOX', 'e', body='x' * 1300, headers='Received: by mail.test\\r\\n')\n"
+        "find('INBOX', 'e').message.size = 5000");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c:D d:D e:");
+    EXPECT_TRUE(MoveByHand(Inbox(), local, "e").AllDone());
+    EXPECT_EQ(Synced(Inbox()), "a: b: c:D d:D");
+    EXPECT_EQ(OnServer("INBOX"), "a: b: c:D d:D");
 }
 
 TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {

@@ -5,7 +5,9 @@
 #include "imap/folders/CopyTasks.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
+#include "message/rfc822/Message.h"
 #include "net/TextNames.h"
+#include "net/transfer/MessageFile.h"
 
 namespace mailer::imap {
 
@@ -130,20 +132,30 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
     return !expunged && connection.IsBroken() ? Status(expunged.error()) : Status();
 }
 
+// Returns whether the stored text is all of a message that has this size on the server. It may be only the
+// part that the server could read, or its notice that it cannot read the message.
+bool HasWholeText(TUnixMsgBase& base, const MessageRecord& record, std::uint64_t size) {
+    const std::uint64_t stored = record.size;
+    if (size == 0) return false;
+    if (size <= stored * 5 / 4 + 1024) return true;
+    // Some servers only estimate sizes, and report several times that of a small message. It has arrived in
+    // one piece. Unlike a notice, received mail has passed other servers, which leave their fields in it.
+    if (size > kMaxMessageInMemory || size > stored * 4) return false;
+    const auto body = base.FindBody(record.number);
+    const auto message = body ? ParseRFCMessage(body->file, body->offset, body->size) : body.error();
+    return message && message->Headers().Has("Received");
+}
+
 // Where the server does not allow that, the messages stay marked as deleted.
 Status Expunge(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
     if (!connection.GetClient().Has("UIDPLUS")) return {};
     if (const Status ready = connection.Select(mirror); !ready) return ready;
-    // A text that is smaller than the server reports may be only the part that the server could read, or its
-    // notice that it cannot read the message. The margin is for servers that only estimate sizes.
-    constexpr std::uint64_t kMargin = 1024;
     std::vector<Uid> whole;
     FolderBase base = mirror->Folder()->OpenBase();
     const Status asked = connection.Fetch(change.uids, "UID RFC822.SIZE", [&](TImapMessage& message) {
         const std::vector<MessageNumber> number = mirror->NumbersOf({&message.uid, 1});
         const auto record = number.empty() ? Error(ErrorKind::NotFound, "") : base->GetRecord(number.front());
-        if (record && message.size != 0 && message.size <= std::uint64_t{record->size} * 5 / 4 + kMargin)
-            whole.push_back(message.uid);
+        if (record && HasWholeText(base.base, *record, message.size)) whole.push_back(message.uid);
         return Status();
     });
     if (!asked) return connection.IsBroken() ? asked : Status();
