@@ -995,33 +995,33 @@ message = find('INBOX', 'b').message
 message.raw, message.size = message.raw[:32768], 300000
 )");
     ASSERT_EQ(Synced(Inbox()), "a: b:");
-    EXPECT_FALSE(MoveByHand(Inbox(), local, "b").AllDone());
-    EXPECT_EQ(Local(local), "");
-    EXPECT_EQ(Synced(Inbox()), "a: b:");
-    EXPECT_EQ(OnServer("INBOX"), "a: b:");
+    EXPECT_FALSE(MoveByHand(Inbox(), local, "").AllDone());
+    EXPECT_EQ(Local(local), "a:");
+    EXPECT_EQ(Synced(Inbox()), "b:");
+    EXPECT_EQ(OnServer("INBOX"), "b:");
 
     // After a short piece, this may be the end, because some servers only estimate sizes.
     Other("add('INBOX', 'c', body='x' * 40000); find('INBOX', 'c').message.size = 300000");
-    ASSERT_EQ(Synced(Inbox()), "a: b: c:");
+    ASSERT_EQ(Synced(Inbox()), "b: c:");
     EXPECT_TRUE(MoveByHand(Inbox(), local, "c").AllDone());
-    EXPECT_EQ(Synced(Inbox()), "a: b: c:D");
-    EXPECT_EQ(OnServer("INBOX"), "a: b: c:D");
+    EXPECT_EQ(Synced(Inbox()), "b: c:D");
+    EXPECT_EQ(OnServer("INBOX"), "b: c:D");
 
     // Instead of a message that it cannot read, a server may send a notice.
     Other("add('INBOX', 'd', body='x' * 1300); find('INBOX', 'd').message.size = 5000");
-    ASSERT_EQ(Synced(Inbox()), "a: b: c:D d:");
+    ASSERT_EQ(Synced(Inbox()), "b: c:D d:");
     EXPECT_TRUE(MoveByHand(Inbox(), local, "d").AllDone());
-    EXPECT_EQ(Synced(Inbox()), "a: b: c:D d:D");
-    EXPECT_EQ(OnServer("INBOX"), "a: b: c:D d:D");
+    EXPECT_EQ(Synced(Inbox()), "b: c:D d:D");
+    EXPECT_EQ(OnServer("INBOX"), "b: c:D d:D");
 
     // Received mail is no notice, however badly the server estimates its size.
     Other(
         "add('INBOX', 'e', body='x' * 1300, headers='Received: by mail.test\\r\\n')\n"
         "find('INBOX', 'e').message.size = 5000");
-    ASSERT_EQ(Synced(Inbox()), "a: b: c:D d:D e:");
+    ASSERT_EQ(Synced(Inbox()), "b: c:D d:D e:");
     EXPECT_TRUE(MoveByHand(Inbox(), local, "e").AllDone());
-    EXPECT_EQ(Synced(Inbox()), "a: b: c:D d:D");
-    EXPECT_EQ(OnServer("INBOX"), "a: b: c:D d:D");
+    EXPECT_EQ(Synced(Inbox()), "b: c:D d:D");
+    EXPECT_EQ(OnServer("INBOX"), "b: c:D d:D");
 }
 
 TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {
