@@ -160,6 +160,7 @@ Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& 
 Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const MessageRecord> records) {
     std::map<Uid, MessageNumber> wanted;
     std::vector<Uid> uids;
+    std::optional<Error> gone; // Set if a large message, or the rest of it, is not on the server.
     // A header or a part does not replace a damaged copy, which is then fetched again in each run.
     const bool isLasting = std::ranges::none_of(
         records, [](const MessageRecord& record) { return record.Is(MessageFlag::Damaged); });
@@ -176,7 +177,11 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
         }
         if (content_ != Content::Header && record.size > kMaxMessageInMemory) {
             const auto isComplete = FetchInPieces(connection, record);
-            if (!isComplete || !*isComplete) return isComplete;
+            // It must not keep the others from being fetched.
+            if (!isComplete && isComplete.error().kind == ErrorKind::NotFound)
+                gone = isComplete.error();
+            else if (!isComplete || !*isComplete)
+                return isComplete;
             continue;
         }
         wanted.emplace(record.imapUid, record.number);
@@ -204,6 +209,7 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
     if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
         return stored.error();
     if (isLasting && !bodies.empty()) NoteLasting();
+    if (gone) return *gone;
     return wanted.empty() ? Result<bool>(true) : GoneError();
 }
 

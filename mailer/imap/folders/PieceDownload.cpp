@@ -77,9 +77,9 @@ Result<bool> PieceDownload::Continue(TImapThread& connection, Uid uid, const Pro
             if (const Status appended = Append(*piece); !appended) return appended.error();
         const std::uint64_t length = size_ - before;
         // An empty piece after a full one is not the end. The server cannot read the rest now, or the message
-        // has just been expunged. As after any refusal, the task goes on with the other messages.
+        // has just been expunged.
         if (length == 0 && before != 0 && !wasShort_ && size_ < total_)
-            return Error(ErrorKind::Refused, GetLng(NamedText::ImapEmptyMessage));
+            return Error(ErrorKind::NotFound, GetLng(NamedText::ImapEmptyMessage));
         wasShort_ = length < nextPiece_;
         // The reported size may be an estimate, and a server may send less than it is asked for.
         if (isWhole || length == 0 || (wasShort_ && size_ >= total_ && total_ != 0)) return true;
