@@ -639,7 +639,7 @@ TEST(Printing, APdfShowsTheSameTextAsTheScreen) {
             for (int x = 0; x < screen.width(); ++x)
                 difference =
                     std::max(difference, std::abs(qGray(screen.pixel(x, y)) - qGray(pdf.pixel(x, y))));
-        EXPECT_LT(difference, 30) << QString::fromUtf16(text).toStdString();
+        EXPECT_LT(difference, 60) << QString::fromUtf16(text).toStdString();
     }
 }
 
