@@ -214,8 +214,8 @@ TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
     ASSERT_TRUE(window);
     Press(*window, Qt::Key_Delete);
     ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
-    // The list of the main window drops it a little later.
-    ASSERT_TRUE(Soon([&] { return !IsLive(read) && List().CurrentMessage() != read; }));
+    // The list of the main window drops it a little later, and goes on as after a command of its own.
+    ASSERT_TRUE(Soon([&] { return !IsLive(read) && List().CurrentMessage() == next; }));
 
     ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
     Press(main, Qt::Key_Return);

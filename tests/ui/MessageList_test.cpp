@@ -106,7 +106,9 @@ struct MessageList : testing::Test {
         frame->Lists().OpenMessage(message);
         TMessageListFrame* list = frame;
         for (QWidget* each : QApplication::topLevelWidgets())
-            if (const auto* window = dynamic_cast<TMsgListViewer*>(each)) list = &window->Frame();
+            if (const auto* window = dynamic_cast<TMsgListViewer*>(each);
+                window && window->Frame().Model().GetExpectedFocus() == KeyOf(message))
+                list = &window->Frame();
         EXPECT_NE(list, frame);
         return *list;
     }
@@ -1036,6 +1038,19 @@ TEST_F(MessageList, GoingToAReplySelectsItAlone) {
     frame->Fire("MLVMoveToUnread"_id, "next"_id);
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(2)));
     EXPECT_TRUE(frame->Tree().hasFocus()); // The next Delete is not meant for the folder.
+}
+
+TEST_F(MessageList, ADeletionLeadsToNoMessageBehindAnotherWindow) {
+    AddNumbered(3);
+    TMessageListFrame* list = nullptr;
+    for (const MessageNumber number : {1, 2}) {
+        frame->SelectMessage(Id(number));
+        list = &OpenWindow(Id(number));
+        ASSERT_TRUE(QTest::qWaitForWindowActive(list->window()));
+    }
+    list->Fire("MessageDelete"_id);
+    EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
+    EXPECT_FALSE(frame->CurrentMessage());
 }
 
 TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {

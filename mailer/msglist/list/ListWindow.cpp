@@ -221,7 +221,8 @@ void TMsgListViewer::StorePlace() const {
 void TMsgListViewer::closeEvent(QCloseEvent* event) {
     StorePlace();
     const MessageId behind = frame_->Lists().MainFrame().CurrentMessage();
-    setProperty(kSharesMessage, behind && frame_->CurrentMessage() == behind);
+    // The user has not yet seen the message that follows a deleted one.
+    setProperty(kSharesMessage, !isFinished_ && behind && frame_->CurrentMessage() == behind);
     event->accept();
 }
 
@@ -277,6 +278,13 @@ void TMsgListViewer::CloseIfFinished() {
     const bool isEmptied = wasFilled && holder->GetEntries().empty();
     const bool isInUse = isActiveWindow() && (isEmptied ? frame_->Model().IsFocusTaken() : !isLeaving);
     if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) {
+        // If the user returns to the main window and only this message is selected there, the next one
+        // follows. Behind another window, that would count as read without having been seen.
+        TXTMessages& list = frame_->Lists().MainFrame().Model();
+        if (isLeaving && frame_->Lists().ReturnsToMain(*frame_) &&
+            list.GetSelectedMessages() == std::vector{current_})
+            list.MarkLeaving({current_}, false);
+        isFinished_ = true;
         DropRepeatedKey(*this);
         CloseSoon();
     }

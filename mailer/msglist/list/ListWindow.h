@@ -56,6 +56,7 @@ private:
     // What the list last showed, to notice when it is gone.
     std::weak_ptr<TMsgListHolder> filledHolder_;
     MessageId current_;
+    bool isFinished_ = false; // It closes in a moment.
 
     ListWindow shared_;
     std::vector<Command<TMsgListViewer>> borrowed_;

@@ -436,9 +436,11 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
     const auto asked = std::make_shared<AskedOnce>(services_.prompts);
     for (const MailActions::Action& action : actions) {
         action->askUser = [asked](const std::string& question) { return asked->Allows(question); };
-        const auto finish = [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber(), progress,
-                             updater, left, report,
-                             &interfaces = services_.interfaces](const ActionResult& result) {
+        // A window that has closed with its message has passed the focus on in the main window, too.
+        std::vector lists{QPointer(&frame_)};
+        if (frame_.Role() == ListRole::ListWindow) lists.emplace_back(&frame_.Lists().MainFrame());
+        const auto finish = [lists, folder = action->Folder()->FolderNumber(), progress, updater, left,
+                             report, &interfaces = services_.interfaces](const ActionResult& result) {
             if (updater) updater->Notify(Progress::FolderDone, 1);
             if (--*left == 0 && progress) progress->Finish();
             if (auto* running = interfaces.Find<UserTasks>()) running->RunEnded();
@@ -446,7 +448,8 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
             for (const auto* problems : {&result.refused, &result.failed})
                 for (const auto& problem : *problems) staying.push_back({folder, problem.number});
             for (const MessageNumber number : result.done) done.push_back({folder, number});
-            if (frame) {
+            for (const QPointer<TMessageListFrame>& frame : lists) {
+                if (!frame) continue;
                 frame->Model().TakeBack(staying);
                 // The list learns of a removal a moment later. If the server has refused it by then, it may
                 // never learn of it. What it has seen go and come back was restored on purpose.
