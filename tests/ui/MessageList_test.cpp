@@ -412,6 +412,7 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
         services->selection.SelectFolder(services->store.Folders(*account).Outbox());
         services->selection.SelectFolder(inbox);
         EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == count; }));
+        EXPECT_EQ(box.currentText().isEmpty(), count == 30);
         frame->Tabs().SelectSearch("-1 2");
     }
 }

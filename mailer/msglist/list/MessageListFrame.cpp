@@ -267,7 +267,10 @@ void TMessageListFrame::FollowSelection() {
         const TXTMessages::Fill fill(*model_);
         model_->RemoveFiltersOfFolder();
         // A quick search would hide new mail in the folder that the user has just chosen.
-        if (tabs_->IsSearchSelected()) tabs_->SelectAll();
+        if (tabs_->IsSearchSelected()) {
+            tabs_->SelectAll();
+            search_->Reset();
+        }
         tabs_->SourceChanged();
     }
     const TMailFolder* folder = selection_.Folder();
@@ -278,7 +281,9 @@ void TMessageListFrame::FollowSelection() {
 
 void TMessageListFrame::SetSource(TMLHolders::Holder holder) {
     source_ = std::move(holder);
+    const bool endsSearch = tabs_->IsSearchSelected();
     tabs_->SelectAll();
+    if (endsSearch) search_->Reset();
 }
 
 void TMessageListFrame::ShowHolder(TMLHolders::Holder holder) {
