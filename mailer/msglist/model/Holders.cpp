@@ -19,7 +19,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Returns the folders with messages of their own, in all accounts that may be used.
+// Returns the folders with messages of their own, in all accounts that may be used: those of the ticker, or
+// all except those with deleted mail.
 std::vector<std::uint32_t> FindFolders(const MailStore& store, bool onlyTicker) {
     std::vector<const TUser*> accounts{&store.Root()};
     for (const auto& top : store.GetOrder())
@@ -29,7 +30,7 @@ std::vector<std::uint32_t> FindFolders(const MailStore& store, bool onlyTicker) 
     for (const TUser* account : accounts)
         for (const TMailFolder* folder : store.Folders(*account).All())
             if (folder->HasMessageBase() && !folder->IsVirtual() &&
-                (!onlyTicker || folder->Get(FolderProperty::ShowInTicker)))
+                (onlyTicker ? folder->Get(FolderProperty::ShowInTicker) : !folder->HoldsDeletedMail()))
                 numbers.push_back(folder->Number());
     return numbers;
 }

@@ -151,12 +151,14 @@ TEST_F(Lists, OfADirectoryKeepTheirMessagesWhenTheyAreRefreshed) {
 }
 
 TEST_F(Lists, OfSeveralFoldersFollowTheirSources) {
-    TMailFolder &inbox = *Folders().Inbox(), &other = Folder("Other");
+    TMailFolder &inbox = *Folders().Inbox(), &other = Folder("Other"), &trash = *Folders().Trash();
     inbox.Set(FolderProperty::ShowInTicker, true);
     other.Set(FolderProperty::ShowInTicker, false);
+    trash.Set(FolderProperty::ShowInTicker, false);
     const MessageNumber first = Add(inbox, "From: A|B?@x.org");
     Add(inbox, "From: b@x.org");
     Add(other, "To: c@x.org, a|b?@X.org");
+    Add(trash, "From: A|B?@x.org");
     const auto both = holders.AcquireHolder(HolderKind::Union, {.folders = {inbox.Number(), other.Number()}});
     const auto history = holders.AcquireHolder(HolderKind::AddressHistory, {.text = "a|b?@x.org"});
     const auto ticker = holders.AcquireHolder(HolderKind::Ticker, {});
