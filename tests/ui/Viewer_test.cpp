@@ -15,6 +15,7 @@
 
 #include "crypto/Hash.h"
 #include "editctl/view/PlainEd.h"
+#include "html/view/ViewerCss.h"
 #include "organizer/TimeUtil.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
@@ -681,6 +682,7 @@ TEST_F(Viewer, TheOwnRendererStandsInForTheBrowser) {
     services_->settings.Set<"Viewer/UseVeloraHtmlViewer">(false);
     Show(Html("<p>one"));
     EXPECT_TRUE(Shows("one"));
+    EXPECT_EQ(Find<html::TViewerCss>("HtmlView").viewStyle.font.pixelSize(), 16); // as in the browser
     browser.isAvailable = true;
     Show(Html("<p>two"));
     EXPECT_TRUE(Shows("browser:<p>two"));

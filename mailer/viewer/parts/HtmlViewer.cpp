@@ -19,6 +19,9 @@ using editctl::TextStyle;
 using editctl::TMsgViewerSettings;
 
 constexpr qsizetype kMaxHint = 300;
+// The size that the browser engine gives to text without one. After the start, the first message is shown by
+// this renderer and the next one by the engine.
+constexpr int kBrowserFontPixels = 16;
 
 html::Color ColorOf(const QColor& color) { return html::MakeColor(color.red(), color.green(), color.blue()); }
 
@@ -102,6 +105,8 @@ public:
     void LoadPart(PreparedPart prepared) override {
         const TMsgViewerSettings entries = EntriesOf(settings_, config_, prepared.profile);
         view_.viewStyle = DocumentStyleOf(entries);
+        if (prepared.isForBrowser && entries[editctl::ViewerEntry::Text].size <= 0)
+            view_.viewStyle.font.setPixelSize(kBrowserFontPixels);
         if (prepared.isOwnPage) {
             const editctl::TextLook look = editctl::MakeTextLook(entries, view_.palette());
             view_.viewStyle.backgroundColor = look.background;

@@ -28,6 +28,7 @@ struct PreparedPart {
     std::string text;
     bool hasHeaderBlock = false; // The message's header precedes the text.
     bool isOwnPage = false;      // The HTML was made from plain text, in the colours of the profile.
+    bool isForBrowser = false;   // If the own renderer shows it, that stands in for the browser engine.
     std::uint32_t profile = 0;   // the storage id of the viewer profile; 0 for the generic one
     MailPicture picture;
     Ref<TMsgContent> message;     // an attached message

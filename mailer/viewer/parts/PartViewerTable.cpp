@@ -383,6 +383,7 @@ PreparedPart PreparePart(const PartTab& tab, const ViewOptions& options) {
     }
     const std::size_t headerSize = prepared.text.size();
     const PartControl control = tab.viewer->control;
+    prepared.isForBrowser = control == PartControl::Browser;
     if (const Status status = tab.viewer->prepare(prepared, options); !status) {
         prepared.problem = status.error();
     } else if (control <= PartControl::Browser) {
