@@ -805,6 +805,16 @@ TEST_F(MessageList, TheFirstUnreadMessageIsThatOfTheFirstFolder) {
         EXPECT_THAT(questionOf(direction), HasSubstr(folder));
 }
 
+TEST_F(MessageList, AnUnreadMessageThatASearchHidesIsFound) {
+    AddNumbered(3);
+    ASSERT_TRUE(inbox->Handle()->OpenBase()->Change({{3}}, {.setFlags = MessageFlag::Read}));
+    frame->Tabs().SelectSearch("3");
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 1; }));
+    frame->SelectMessage(Id(3));
+    frame->Fire("MLVMoveToUnread"_id, "next"_id);
+    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(2); }));
+}
+
 TEST_F(MessageList, AMemoIsSavedInAnyScript) {
     AddNumbered(2);
     frame->SelectMessage(Id(1));

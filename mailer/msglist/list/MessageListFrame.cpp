@@ -476,6 +476,17 @@ void TMessageListFrame::TakeKeysFromFolders() {
 
 void TMessageListFrame::MoveToUnread(Move move) {
     if (MoveTo(move)) return;
+    const TMLHolders::Holder& holder = model_->Holder();
+    const auto isHidden = [this](const auto& entry) {
+        return entry->IsUnread() && !model_->NodeOf(entry->Key());
+    };
+    if (holder && tabs_->IsSearchSelected() && ShowsSource() &&
+        std::ranges::any_of(holder->GetEntries(), isHidden)) {
+        tabs_->SelectAll();
+        search_->Reset();
+        model_->GoTo(move, true);
+        return TakeKeysFromFolders();
+    }
     if (onNoUnread)
         onNoUnread(move);
     else

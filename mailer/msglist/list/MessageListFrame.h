@@ -102,6 +102,7 @@ public:
     bool ShowOnlyLike(MessageId message, int column);
     // Moves the focus for a command of the user. Returns false if there is no such message.
     bool MoveTo(Move move);
+    // Ends a quick search that hides unread messages, if there are no others in the folder.
     void MoveToUnread(Move move);
     // After a command has shown a message, the next key is meant for that and not for a folder.
     void TakeKeysFromFolders();
