@@ -1051,6 +1051,19 @@ TEST_F(MessageList, GoingToAReplySelectsItAlone) {
     EXPECT_TRUE(frame->Tree().hasFocus()); // The next Delete is not meant for the folder.
 }
 
+TEST_F(MessageList, AWindowOfItsOwnShowsTheNewVersionOfItsMessage) {
+    AddNumbered(2);
+    const TMessageListFrame& list = OpenWindow(Id(2));
+    const QPointer window = list.window();
+    program.Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return !window->isActiveWindow(); }));
+    const auto store = services->actions.CreateStoreAction(inbox->Handle());
+    store->messages.push_back(NewMessage::FromBytes("Subject: No. 2\r\n\r\nwithout its attachment"));
+    store->replaces = {inbox->Handle(), 2};
+    services->actions.Run(store);
+    EXPECT_TRUE(Soon([&] { return window && list.Viewer()->ShownMessage() == Id(3); }));
+}
+
 TEST_F(MessageList, ADeletionLeadsToNoMessageBehindAnotherWindow) {
     AddNumbered(3);
     TMessageListFrame* list = nullptr;

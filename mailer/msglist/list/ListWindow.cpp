@@ -274,7 +274,10 @@ void TMsgListViewer::CloseIfFinished() {
     const bool wasFilled = holder && filledHolder_.lock() == holder;
     const bool isFolderGone = !holder && !filledHolder_.expired() && !selection_.Folder();
     const bool isLeaving = current_ && frame_->Model().IsLeaving(current_);
-    const bool isCurrentGone = wasFilled && current_ && (isLeaving || !holder->Find(KeyOf(current_)));
+    // A new version of the message, such as one without an attachment, is shown in a moment.
+    const bool isReplaced = !frame_->CurrentMessage() && frame_->Model().GetExpectedFocus() != 0;
+    const bool isCurrentGone =
+        wasFilled && current_ && (isLeaving || (!isReplaced && !holder->Find(KeyOf(current_))));
     const bool isEmptied = wasFilled && holder->GetEntries().empty();
     const bool isInUse = isActiveWindow() && (isEmptied ? frame_->Model().IsFocusTaken() : !isLeaving);
     if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) {
