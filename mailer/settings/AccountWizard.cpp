@@ -650,11 +650,10 @@ void TAccountWizard::ProposeServers() {
     auto& user = login_.Get<QLineEdit>("ePOPuser");
     if (!user.text().isEmpty() && user.text() != proposedUser_) return;
     const QString known = QString::fromStdString(GetServerInfo("UserName"));
-    const qsizetype at = address.indexOf(u'@');
-    proposedUser_ = known.compare(QLatin1String("&FromAddr"), Qt::CaseInsensitive) == 0 ? address
-                    : known.size() > 1                                                  ? known
-                    : at > 0                                                            ? address.left(at)
-                                                                                        : address;
+    // If nothing is known about the servers, they probably want the whole address.
+    const bool isAddress =
+        !serverInfo_ || known.compare(QLatin1String("&FromAddr"), Qt::CaseInsensitive) == 0;
+    proposedUser_ = isAddress ? address : known.size() > 1 ? known : address.section(u'@', 0, 0);
     user.setText(proposedUser_);
 }
 

@@ -96,7 +96,7 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     EXPECT_TRUE(home->Get(AskBeforeReadingConfirmation));
     EXPECT_TRUE(home->Get(PeriodicCheck));
     EXPECT_EQ(home->Get(CheckPeriod), 10);
-    EXPECT_EQ(home->GetUserName(), "ann");
+    EXPECT_EQ(home->GetUserName(), "ann@example.org");
     EXPECT_EQ(home->GetPassword(), "hush");
     EXPECT_FALSE(home->Get(PlainLoginAllowed));
     EXPECT_TRUE(later.Folders(*home).Inbox());
@@ -215,7 +215,7 @@ TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
         S: <incomingServer type="imap"><hostname>plain.example.net</hostname><port>143</port>
         S: <socketType>plain</socketType><username>%EMAILADDRESS%</username></incomingServer>
         S: <incomingServer type="pop3"><hostname>box.example.net</hostname><port>1995</port>
-        S: <socketType>SSL</socketType><username>%EMAILADDRESS%</username></incomingServer>
+        S: <socketType>SSL</socketType><username>%EMAILLOCALPART%@%EMAILDOMAIN%</username></incomingServer>
         S: <outgoingServer type="smtp"><hostname>out.example.net</hostname><port>2587</port>
         S: <socketType>STARTTLS</socketType></outgoingServer></emailProvider></clientConfig>
         CLOSE)";
@@ -401,7 +401,7 @@ TEST_F(AccountWizard, TakesOverTheAccountOfAnOlderProgram) {
     EXPECT_EQ(ann->GetHomeDir(), home);
     EXPECT_EQ(ann->Get(AccountProperty::MailServer), "new.example.net");
     EXPECT_EQ(ann->Get(AccountProperty::Protocol), static_cast<int>(MailProtocol::Imap));
-    EXPECT_EQ(ann->GetUserName(), "ann");
+    EXPECT_EQ(ann->GetUserName(), "ann@example.org");
     EXPECT_EQ(ann->Get(AccountProperty::DeleteMode), static_cast<int>(DeleteMode::ToFolder));
 }
 

@@ -208,7 +208,7 @@ Result<std::string> FetchPublishedServers(std::string_view addressPattern, std::
     ProviderServers servers{.imap = choose("imap"), .pop3 = choose("pop3"), .smtp = choose("smtp")};
     if (servers.imap.host.empty() && servers.pop3.host.empty()) return Error(ErrorKind::NotFound, url);
     servers.loginIsAddress =
-        Choose(published, servers.imap.host.empty() ? "pop3" : "imap").user == "%EMAILADDRESS%";
+        Choose(published, servers.imap.host.empty() ? "pop3" : "imap").user != "%EMAILLOCALPART%";
     return WriteServerInfo(domain, servers);
 }
 

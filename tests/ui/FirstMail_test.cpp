@@ -91,6 +91,7 @@ void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t
     hand.Type("eSMTP", MailServers::kHost);
     hand.Type("eSendPort", QString::number(ports.smtps));
     goTo("PopPage");
+    hand.Type("ePOPuser", MailServers::kUser);
     hand.Type("ePassword", password);
     goTo("FinishPage");
     hand.Click("bNext");
