@@ -36,8 +36,8 @@ void JoinBirthdays(std::vector<CsvRow>& rows) {
     EraseColumns(rows, {year, month});
 }
 
-// Other programs write "3/5/1980" in the order of their system. Where no number above 12 shows which one is
-// the day, the order of this system is assumed. An empty date such as "0/0/00" is removed.
+// Other programs write "3/5/1980" in the order of their system. Where neither points nor a number above 12
+// show which one is the day, the order of this system is assumed. An empty date such as "0/0/00" is removed.
 void UnifyBirthdays(std::vector<CsvRow>& rows) {
     for (std::size_t column = 0; column < rows[0].size(); ++column) {
         if (FieldOfCsvTitle(rows[0][column]) != Field::Birthday) continue;
@@ -48,7 +48,10 @@ void UnifyBirthdays(std::vector<CsvRow>& rows) {
             return parts.size() == 3 && parts[2].size() == 4 ? parts : std::vector<std::string>();
         };
         const std::string_view format = ::nl_langinfo(D_FMT);
-        bool dayFirst = format.find("%d") < format.find("%m");
+        const auto hasPoint = [column](const CsvRow& row) {
+            return row[column].find('.') != row[column].npos;
+        };
+        bool dayFirst = std::ranges::any_of(rows, hasPoint) || format.find("%d") < format.find("%m");
         for (const CsvRow& row : rows)
             if (const auto parts = partsOf(row); !parts.empty())
                 for (const int i : {0, 1})
