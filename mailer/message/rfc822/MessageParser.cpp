@@ -124,7 +124,7 @@ private:
     struct Match {
         std::size_t level;
         bool closing;
-        std::size_t size; // of the whole line
+        std::size_t size; // of the line; for a closing one without its line end
     };
     struct Delimiter {
         std::size_t level;
@@ -250,8 +250,9 @@ private:
             if (closing) at += 2;
             while (at < line.size() && IsBlank(line[at])) ++at;
             if (at == line.size()) return Match{level, closing, at};
+            // The line end after a closing boundary may belong to a boundary line that follows at once.
             if (IsLineEnd(line[at]))
-                return Match{level, closing, LineFinder(line.substr(0, at + 4)).At(at).next};
+                return Match{level, closing, closing ? at : LineFinder(line.substr(0, at + 4)).At(at).next};
         }
         return std::nullopt;
     }

@@ -114,6 +114,15 @@ TEST(Message, KnowsWhereItsPartsLieInTheFile) {
     EXPECT_TRUE(message->HasAttachments());
 }
 
+// Otherwise, the signature of such a part would be wrong.
+TEST(Message, AMultipartEndsBeforeTheLineEndOfTheNextBoundary) {
+    const std::string inner = "Content-Type: multipart/mixed; boundary=c\r\n\r\n--c\r\n\r\none\r\n--c--";
+    const TRFCMessage message = ParseRFCMessage("Content-Type: multipart/signed; boundary=b\r\n\r\n--b\r\n" +
+                                                inner + "\r\n--b\r\n\r\ntwo\r\n--b--\r\n");
+    const TRFCMessagePart part = message.Root().GetPart(0);
+    EXPECT_EQ(*ReadAll(*message.Raw(part.Offset(), part.Size())), inner);
+}
+
 TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
     const auto multipart = [](std::string type, std::initializer_list<std::string> parts) {
         std::string text = "Content-Type: multipart/" + type + "; boundary=" + type + "\n\n";
