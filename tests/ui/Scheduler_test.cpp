@@ -9,6 +9,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTabWidget>
 #include <QTreeWidget>
 #include <QWindow>
@@ -850,6 +851,13 @@ TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
     EXPECT_THAT(*services_->files.Read(main), testing::ContainsRegex(R"(>======< .* >=+\([0-9]{8}\)========)"
                                                                      "\r\n\r\nmilk"));
     EXPECT_EQ(*PlainFiles().Read(broken), "noise");
+}
+
+TEST_F(SchedulerTest, ALongParagraphFitsTheNotepad) {
+    editctl::TPlainEdW& pad = OpenNotepad("SmartPad"_id).Pads().Editor();
+    pad.InsertText(QString("word ").repeated(1000));
+    EXPECT_GT(pad.verticalScrollBar()->maximum(), 0);
+    EXPECT_EQ(pad.horizontalScrollBar()->maximum(), 0);
 }
 
 // A script may restore a backup at any time. That closes the notepad.

@@ -60,6 +60,7 @@ PadPage::PadPage(Services& services, PadSettings& settings, TPropertyCollection&
     editor_->SetStyleProvider(editctl::GetViewStyleProvider());
     editctl::ApplyEditorPreferences(*editor_);
     editor_->SetOption(editctl::EditOption::QuoteContinuation, true);
+    editor_->SetWordWrap(true); // Load makes it writable.
     TWMEFiler::Attach(*editor_);
     const auto history = services.store.History(services.store.Root());
     (new editctl::TWMESearcher(*editor_, "SearchText", "ReplaceText"))->getHistory = [history] {
