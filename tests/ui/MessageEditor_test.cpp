@@ -1453,6 +1453,11 @@ TEST_F(MessageEditor, AnAnswerQuotesTheMessageThatAListHasWrapped) {
         EXPECT_THAT(editor.Body().GetContent().related, SizeIs(isHtml ? 1 : 0));
         EXPECT_THAT(Respond(Response::ForwardAsText, {Receive(letter)}).Body().GetText().toStdString(),
                     testing::AllOf(HasSubstr("two 😀"), HasSubstr("footer")));
+        const MessageId whole = Receive(
+            "From: List <list@x.org>\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n" +
+            HtmlLetter());
+        EXPECT_THAT(Respond(Response::ForwardAsText, {whole}).Body().GetText().toStdString(),
+                    HasSubstr("two 😀"));
     }
 }
 

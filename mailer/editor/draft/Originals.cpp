@@ -58,9 +58,11 @@ bool ReplaceByParts(TMsgContent& original, const TAttach& enclosed) {
     return true;
 }
 
-void UnpackBeforeFooter(TMsgContent& original) {
+void UnpackWrapped(TMsgContent& original) {
     const Ref<TAttach> wrapped = FindWrappedMessage(original);
-    if (!wrapped || wrapped == original.Parts().front()) return;
+    // Without a footer, the list's mail is nothing but the wrapped message. A message that the sender has
+    // forwarded is in a multipart.
+    if (!wrapped || (wrapped == original.Parts().front() && wrapped->part.Parent())) return;
     std::vector<Ref<TAttach>> others = original.Parts();
     std::erase(others, wrapped);
     if (ReplaceByParts(original, *wrapped))
@@ -125,7 +127,7 @@ void TakePartsOfWrapped(TMsgContent& original) {
 }
 
 void CompleteText(TMsgContent& original) {
-    UnpackBeforeFooter(original);
+    UnpackWrapped(original);
     DescribeInvitation(original);
 }
 

@@ -31,8 +31,8 @@ Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, Conte
 // If the viewer shows an enclosed message first, an answer quotes that. Its parts replace those of the
 // original.
 void TakePartsOfWrapped(TMsgContent& original);
-// Adds what the viewer shows with the text, for a forward: a message that a mailing list has put before its
-// footer, and the time and place of an invitation. Any other enclosed message stays a file.
+// Adds what the viewer shows with the text, for a forward: a message that a mailing list has wrapped, and the
+// time and place of an invitation. Any other enclosed message stays a file.
 void CompleteText(TMsgContent& original);
 
 // Replaces an encrypted original by its decrypted form, because its new recipients lack the key. What is made
