@@ -197,6 +197,12 @@ void AutoWrap(EditContext& edit) {
     int column = FindWrapColumn(line, textStart, width);
     if (column == 0) return;
     if (column < caret.column) column = std::min(SkipSpaces(line, column), caret.column);
+    // Typing takes one word at a time over the edge. If there are others, and one break is not enough, or if
+    // several lines of text follow the caret, a whole paragraph has been pasted. It stays one.
+    const int length = LengthWithoutTrailingSpaces(line);
+    const auto typedEnd = static_cast<std::size_t>(std::clamp(caret.column - column, 0, width));
+    const bool hasOtherWords = line.substr(column).find(u' ') < typedEnd;
+    if ((hasOtherWords && length - column > width) || length - caret.column > 2 * width) return;
 
     const int textEnd = LengthWithoutTrailingSpaces(line.substr(0, column));
     std::string words = Utf8Of(line.substr(textStart, textEnd - textStart));

@@ -176,6 +176,15 @@ TEST_F(Editing, TypingWrapsAndFormats) {
         {EditOption::AutoWrap, false, "> |", "one two three four five", "> one two three four\n> five|"},
         {EditOption::AutoWrap, false, "  |", "aaaaaaaaaaaaaaaaaaaaaa b", "  aaaaaaaaaaaaaaaaaaaaaa\n  b|"},
         {EditOption::AutoWrap, true, "|", "one two three eleventh", "one     two    three\neleventh|"},
+        {EditOption::AutoWrap, false, "|six seven eight nine", "one two three four five ",
+         "one two three four\nfive |six seven eight nine"},
+        {EditOption::AutoWrap, false, "see aaaaaaaaaaaaaaaaaaaaaa|", " b", "see\naaaaaaaaaaaaaaaaaaaaaa\nb|"},
+        {EditOption::AutoWrap, false, "one two three four five sx| seven eight nine", "!",
+         "one two three four five sx!| seven eight nine"},
+        {EditOption::AutoWrap, false, "one two three fourte|n five six seven eight nine ten eleven twelve",
+         "e", "one two three fourtee|n five six seven eight nine ten eleven twelve"},
+        {EditOption::AutoWrap, false, "one two three four five six seven eight nine|", ".",
+         "one two three four five six seven eight nine.|"},
         {EditOption::AutoFormat, false, "|", "one two three four five six", "one two three four\nfive six|"},
     };
     for (const auto& [option, justify, before, typed, after] : cases) {
