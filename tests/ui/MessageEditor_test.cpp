@@ -2236,14 +2236,17 @@ TEST_F(MessageEditor, ForwardsSeveralMessagesDirectlyUnlessCancelled) {
 TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     std::ofstream(home / "a.txt") << "content";
     TMsgEditor& editor = Compose();
-    const auto dropFile = [&](const char* name) {
+    const auto dropData = [&](const QMimeData& data) {
         QWidget* target = editor.childAt(editor.rect().center());
-        QMimeData data;
-        data.setUrls({QUrl::fromLocalFile(QString::fromStdString((home / name).string()))});
         QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
         QCoreApplication::sendEvent(target, &enter);
         QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
         QCoreApplication::sendEvent(target, &drop);
+    };
+    const auto dropFile = [&](const char* name) {
+        QMimeData data;
+        data.setUrls({QUrl::fromLocalFile(QString::fromStdString((home / name).string()))});
+        dropData(data);
     };
     dropFile("a.txt");
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
@@ -2260,6 +2263,13 @@ TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     dropFile("c.png");
     EXPECT_THAT(editor.Body().GetContent().related, SizeIs(1));
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(2));
+
+    QMimeData ofBrowser;
+    ofBrowser.setUrls({QUrl("https://x.test/d.jpg")});
+    ofBrowser.setHtml("<img src='https://x.test/d.jpg' alt='A cake'>");
+    ofBrowser.setData("application/octet-stream", PictureOfImage(image.scaled(4, 4))->bytes);
+    dropData(ofBrowser);
+    EXPECT_THAT(editor.Body().GetContent().related, SizeIs(2));
 }
 
 TEST_F(MessageEditor, ALargePictureFitsThePageAndIsSentWhole) {

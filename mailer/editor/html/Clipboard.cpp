@@ -99,7 +99,8 @@ QMimeData* CopySelection(const QTextCursor& selection, bool isHtml) {
     return new RichMimeData(SelectWholeCells(selection), isHtml);
 }
 
-void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const RichLook& look) {
+void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const RichLook& look,
+               bool isForeignDrop) {
     const bool isRich = isHtml && data.hasHtml();
     if (const auto* own = dynamic_cast<const RichMimeData*>(&data); own && isRich)
         return own->InsertAt(cursor);
@@ -107,9 +108,11 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
     // Browsers offer a picture together with an IMG, and spreadsheets a table together with a picture of it.
     const std::string markup = isRich ? data.html().toStdString() : std::string();
     const bool hasWords = !Trim(html::HtmlToPlainText(markup)).empty();
-    if (isHtml && !hasWords && data.hasImage()) {
+    if (isHtml && !hasWords) {
         std::optional<Picture> picture = PictureOfBytes(data.data("image/png"));
         if (!picture) picture = PictureOfImage(data.imageData().value<QImage>());
+        // Chromium offers a dragged picture only as a file of unknown type.
+        if (!picture && isRich) picture = PictureOfBytes(data.data("application/octet-stream"));
         if (picture) return InsertPicture(cursor, CompressPhoto(std::move(*picture)));
     }
     if (markup.empty()) {
@@ -126,7 +129,7 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
                {.pictures = {.message = &related,
                              .onlyByContentId = true,
                              .ownLinks = OfficePictures(data, markup),
-                             .keepsRemote = IsFromOtherProgram(data)},
+                             .keepsRemote = isForeignDrop || IsFromOtherProgram(data)},
                 .isPasted = true});
     cursor.endEditBlock();
 }

@@ -416,6 +416,13 @@ TEST_F(HtmlEditor, TakesNoWebPictureWithTextOfThisProgram) {
     editor.Edit([&](QTextCursor& cursor) { PasteData(cursor, dragged, true, editor.Look()); });
     EXPECT_THAT(PictureSources(), IsEmpty());
     EXPECT_EQ(Text(), "a A cake");
+
+    // Text of a browser does not.
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &dragged, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(editor.viewport(), &enter);
+    QDropEvent fromBrowser({5, 5}, Qt::CopyAction, &dragged, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(editor.viewport(), &fromBrowser);
+    EXPECT_THAT(PictureSources(), ElementsAre("https://x.test/a.png"));
 }
 
 TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {

@@ -362,11 +362,16 @@ void RichEdit::insertFromMimeData(const QMimeData* data) {
     if (!data) return;
     Edit([&](QTextCursor& cursor) {
         cursor.beginEditBlock();
-        PasteData(cursor, *data, TakesHtml(), look_);
+        PasteData(cursor, *data, TakesHtml(), look_, isForeignDrop_);
         if (isHtml_) DetectURLAtCaret(cursor, look_.link);
         cursor.endEditBlock();
     });
     LeaveLink();
+}
+
+void RichEdit::dropEvent(QDropEvent* event) {
+    const QScopedValueRollback dropping(isForeignDrop_, !event->source());
+    QTextEdit::dropEvent(event);
 }
 
 void RichEdit::CutSelection() {

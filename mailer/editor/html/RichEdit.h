@@ -77,6 +77,7 @@ signals:
 protected:
     bool canInsertFromMimeData(const QMimeData* data) const override;
     void insertFromMimeData(const QMimeData* data) override;
+    void dropEvent(QDropEvent* event) override;
     QMimeData* createMimeDataFromSelection() const override;
     void keyPressEvent(QKeyEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -108,6 +109,7 @@ private:
     RichLook look_;
     QColor textColor_, pageColor_, quoteColor_ = Qt::darkGray;
     int quoteWidth_ = 2;
+    bool isForeignDrop_ = false; // The data that is being inserted was dragged from another program.
     QPointer<QMenu> popup_;
     std::uint64_t revision_ = 0;
     bool isIgnoringChanges_ = false;

@@ -142,7 +142,7 @@ bool TDropTarget::eventFilter(QObject*, QEvent* event) {
     const Drop drop = DropOf(drag);
     bool accepted = drop.action != Qt::IgnoreAction;
     if (type == QEvent::Drop) {
-        accepted = accepted && Take(drop);
+        if (accepted && !Take(drop)) return false;
     } else {
         lastPoint_ = drop.point;
         if (!scrollTimer_.isActive() && qobject_cast<QAbstractScrollArea*>(&control_))

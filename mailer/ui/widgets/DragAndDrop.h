@@ -66,7 +66,8 @@ struct TDropTargetProcessor {
 TDropTargetProcessor FilesProcessor(std::function<void(const QStringList& files, const Drop&)> onFiles);
 
 // Makes a control accept drops, and scrolls it while a drag rests at its edge. The control owns the target.
-// A drag that no processor recognises is left to the control itself.
+// What no processor recognises or takes is left to the control itself, such as a link or picture of a
+// browser.
 //
 //     auto* target = new TDropTarget(*window);
 //     target->AddProcessor(FilesProcessor([this](const QStringList& files, const Drop&) { Attach(files); }));
