@@ -1877,6 +1877,23 @@ TEST_F(MessageEditor, AQuickReplyGoesToWhoReadsItButNotToAMailingList) {
     }
 }
 
+TEST_F(MessageEditor, AQuickReplyGoesToBlindRecipientsAsTheMessageDid) {
+    const std::string raw =
+        "From: ann@mail.test\r\nTo: ann@mail.test\r\nBcc: bob@x.org, carl@x.org\r\n\r\nHi\r\n";
+    const MessageId letter = Receive(raw);
+    const auto content = MakeRef<TMsgContent>(ParseRFCMessage(raw));
+    content->account = account;
+    TFrQreply frame(*services, [&] { return TFrQreply::Original{letter, content, {}}; });
+    frame.show();
+    frame.SetActive(true);
+    QTest::keyClicks(&frame.Driver().GetControl(), "Fine");
+    frame.findChild<QPushButton*>("bSend")->click();
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("To: ann@mail.test\r\nBCC: bob@x.org, carl@x.org\r\n"));
+    frame.SetActive(false); // The next message has other recipients.
+    EXPECT_EQ(frame.findChild<QComboBox*>("cb_qReplyTo")->placeholderText(), QString());
+}
+
 TEST_F(MessageEditor, AQuickReplyTakesOnlyText) {
     TFrQreply frame(*services, {});
     frame.SetActive(true);

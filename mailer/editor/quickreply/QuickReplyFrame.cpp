@@ -281,6 +281,7 @@ void TFrQreply::Resume(const Unsent& unsent) {
 }
 
 void TFrQreply::ListRecipients() {
+    recipients_->setPlaceholderText({}); // Without entries, Qt would not repaint it.
     recipients_->clear();
     if (!original_.content) return;
     const TMsgContent& content = *original_.content;
@@ -296,6 +297,8 @@ void TFrQreply::ListRecipients() {
     const bool isOwn = content.isOurs ? !content.Headers().Has("Resent-From")
                                       : !from.empty() && IsSameAddress(ExtractAddress(from),
                                                                        ExtractAddress(empty.Get("From")));
+    // Blind recipients are shown while no entry is chosen, and a reply goes to them as the original did.
+    if (isOwn) recipients_->setPlaceholderText(QString::fromStdString(usual.Get("BCC")));
     for (const std::string& line : {isOwn ? usual.Get("To") : "", from, replyTo,
                                     others.empty() ? others : all.Get("To") + ", " + others})
         if (const QString text = QString::fromStdString(line);
@@ -324,9 +327,10 @@ void TFrQreply::Reply(bool sends) {
     header_->EndEdit();
     const QString recipient =
         header_->isVisibleTo(this) ? header_->GetHeaderFieldText("To").trimmed() : recipients_->currentText();
-    if (sends && recipient.isEmpty())
+    const bool isToBlind = recipient.isEmpty() && !recipients_->placeholderText().isEmpty();
+    if (sends && recipient.isEmpty() && !isToBlind)
         return ShowMessage(this, Lng(Text::YouCannotLeaveTOField), PromptIcon::Warning);
-    if (sends && recipients_->findText(recipient) < 0 &&
+    if (sends && !isToBlind && recipients_->findText(recipient) < 0 &&
         !AskToConfirm(this, FormatText(NamedText::QrpOtherAddress, recipient.toStdString()), Buttons::YesNo,
                       Answer::No))
         return;
