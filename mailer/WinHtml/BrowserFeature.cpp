@@ -147,6 +147,7 @@ void BrowserFeature::StartWhenIdle() {
     }
     QCoreApplication::instance()->removeEventFilter(this);
     engine_ = LoadBrowserEngine(folder_);
+    if (engine_) started.Notify();
 }
 
 }

@@ -485,8 +485,10 @@ TMsgPartViewer& TMsgViewFrame::ViewerFor(PartControl control) {
             viewer = std::make_unique<TMsgInViewer>(*this);
             break;
         case PartControl::Browser:
-            if (auto* browser = services_.interfaces.Find<BrowserViewers>())
+            if (auto* browser = services_.interfaces.Find<BrowserViewers>()) {
                 viewer = browser->CreateViewer(host);
+                if (!viewer) browserWatcher_ = browser->started.Watch([this] { BrowserStarted(); });
+            }
             if (!viewer) return ViewerFor(PartControl::Html);
             ArrangeAttachments();
     }
@@ -610,6 +612,13 @@ void TMsgViewFrame::StartSearch(const QString& textAtCaret) {
     if (editctl::HasEditorPreference(editctl::EditorPreference::FindTextAtCaret))
         findBar_->SetText(textAtCaret);
     findBar_->SetWanted(true);
+}
+
+void TMsgViewFrame::BrowserStarted() {
+    const bool isForBrowser =
+        current_ < tabs_.size() && tabs_[current_].viewer->control == PartControl::Browser;
+    const bool isInUse = active_ && (active_->GetTextPosition() > 0 || active_->HasSelection());
+    if (isForBrowser && !hasBrowserFailed_ && !isInUse) LoadTab(current_);
 }
 
 void TMsgViewFrame::BrowserFailed() {

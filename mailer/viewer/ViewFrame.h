@@ -170,6 +170,8 @@ private:
     void BrowserFailed() override;
 
     void BuildControls();
+    // Shows the part on display as the browser engine does, unless the user has scrolled or selected in it.
+    void BrowserStarted();
     void FollowSettings();
     const ViewOptions& UpdateOptions(std::uint32_t folder);
     void StartLoad(std::function<Result<Ref<TMsgContent>>()> load, std::uint32_t folder);
@@ -226,7 +228,7 @@ private:
     // Since more of a message has last arrived from its server, and how much there was then.
     QElapsedTimer silence_;
     std::uint64_t arrived_ = 0;
-    EventWatcher settingsWatcher_, picturesWatcher_;
+    EventWatcher settingsWatcher_, picturesWatcher_, browserWatcher_;
 };
 
 }

@@ -684,6 +684,8 @@ TEST_F(Viewer, TheOwnRendererStandsInForTheBrowser) {
     EXPECT_TRUE(Shows("one"));
     EXPECT_EQ(Find<html::TViewerCss>("HtmlView").viewStyle.font.pixelSize(), 16); // as in the browser
     browser.isAvailable = true;
+    browser.started.Notify();
+    EXPECT_TRUE(Shows("browser:<p>one"));
     Show(Html("<p>two"));
     EXPECT_TRUE(Shows("browser:<p>two"));
     browser.host->BrowserFailed();

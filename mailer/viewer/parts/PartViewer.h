@@ -11,6 +11,7 @@
 
 #include "message/content/MsgContent.h"
 #include "ui/shell/MessageView.h"
+#include "ui/shell/Notifier.h"
 #include "viewer/pictures/MailPicture.h"
 
 class QWidget;
@@ -104,8 +105,11 @@ public:
 // chosen the own renderer. The viewer gets the same PreparedPart as the own renderer, without smileys.
 class BrowserViewers {
 public:
-    // Returns null if the engine cannot run here. The own renderer then takes over without an error.
+    // Returns null if the engine cannot run here or does not run yet. The own renderer then takes over
+    // without an error.
     virtual std::unique_ptr<TMsgPartViewer> CreateViewer(PartViewerHost& host) = 0;
+
+    Notifier<> started; // The engine runs now, after null was returned.
 
 protected:
     ~BrowserViewers() = default;
