@@ -228,6 +228,23 @@ TEST_F(BrowserView, ClickedLinksGoToTheFrame) {
     }
 }
 
+TEST_F(BrowserView, ShowsWhereALinkLeadsThatComesUnderTheRestingPointer) {
+    QWidget& page = view->GetView();
+    page.clearFocus(); // With the focus, the engine finds such a link by itself.
+    const auto shows = [](const char* target) { return QToolTip::text().contains(target); };
+    const std::string style = "<style>a {display: block; height: 500px}</style>";
+    ASSERT_TRUE(Show(style + "<a href='https://x.test/a'>a</a><a href='https://x.test/b'>b</a>"));
+    // Input is dropped until the page has been painted.
+    ASSERT_TRUE(Soon([&, x = 20]() mutable {
+        QCursor::setPos(page.mapToGlobal(QPoint(20 + ++x % 50, 50)));
+        return QTest::qWaitFor([&] { return shows("x.test/a"); }, 100);
+    }));
+    view->SetTextPosition(500);
+    EXPECT_TRUE(Soon([&] { return shows("x.test/b"); }));
+    ASSERT_TRUE(Show(style + "<a href='https://x.test/c'>c</a>"));
+    EXPECT_TRUE(Soon([&] { return shows("x.test/c"); }));
+}
+
 TEST_F(BrowserView, ATitleDoesNotHideWhereALinkLeads) {
     ASSERT_TRUE(
         Show("<a style='display: block; height: 150px' href='http://evil.test/x'"

@@ -2,6 +2,8 @@
 
 #include <QChildEvent>
 #include <QContextMenuEvent>
+#include <QCoreApplication>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QRegularExpression>
@@ -138,6 +140,13 @@ public:
 
     bool isOverLink = false;
 
+    // The engine looks for a link under the pointer when that moves, but often not when the page moves.
+    void FindHoveredLink() {
+        QWidget* const page = focusProxy();
+        if (page && page->underMouse() && QGuiApplication::mouseButtons() == Qt::NoButton)
+            MovePointer(*page, page->mapFromGlobal(QCursor::pos()));
+    }
+
 private:
     // Over a link, the tooltip shows the target. The sender's title could name another site.
     bool event(QEvent* event) override {
@@ -150,6 +159,12 @@ private:
         QWebEngineView::childEvent(event);
     }
 
+    static void MovePointer(QWidget& page, QPointF point) {
+        QMouseEvent move(QEvent::MouseMove, point, page.mapToGlobal(point), Qt::NoButton, Qt::NoButton,
+                         Qt::NoModifier);
+        QCoreApplication::sendEvent(&page, &move);
+    }
+
     // A received message has nothing to paste into. The engine would still ask for each format that the
     // clipboard could have, and wait for its owner every time.
     bool eventFilter(QObject* watched, QEvent* event) override {
@@ -159,6 +174,11 @@ private:
                 key->keyCombination() == (Qt::CTRL | Qt::SHIFT | Qt::Key_V))
                 return true;
         }
+        // A finger is over a link only while it touches it.
+        if (event->type() == QEvent::TouchBegin)
+            MovePointer(static_cast<QWidget&>(*watched),
+                        static_cast<const QTouchEvent*>(event)->points().front().position());
+        if (event->type() == QEvent::TouchEnd) MovePointer(static_cast<QWidget&>(*watched), {-1, -1});
         // The selection is pasted when the button is released.
         const bool isButton = event->type() == QEvent::MouseButtonPress ||
                               event->type() == QEvent::MouseButtonDblClick ||
@@ -258,7 +278,10 @@ TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserE
         else
             LoadAgainUnlessLoaded();
     });
-    QObject::connect(&page_, &P::scrollPositionChanged, &view_, [this] { isStuck_ = false; });
+    QObject::connect(&page_, &P::scrollPositionChanged, &view_, [this] {
+        isStuck_ = false;
+        view_.FindHoveredLink();
+    });
     QObject::connect(&page_, &P::selectionChanged, &view_, [this] {
         Run(kSelectionScript, [this](const QVariant& html) { selectedHtml_ = html.toString(); });
         events_.SelectionChanged();
@@ -355,6 +378,7 @@ void TWinWebBrowser::OnLoaded() {
     if (wantedTop_ > 0) SetTop(wantedTop_);
     Run(kTextScript, [this](const QVariant& text) { text_ = text.toString(); });
     if (waitingFind_) std::exchange(waitingFind_, {})();
+    view_.FindHoveredLink();
 }
 
 void TWinWebBrowser::Run(const QString& script, std::function<void(const QVariant&)> done) {
