@@ -176,8 +176,7 @@ EditView::Hit EditView::PointToPosition(QPoint point) {
     const QRectF cell = layout->Cell(character);
     const bool onText = rect.contains(point) && !isBelowText && character < text_.GetLineLength(line) &&
                         std::abs(x - cell.left()) <= cell.width() + 1;
-    return {
-        {line, layout->ColumnAt(inRow, x)}, {line, character}, onText, rect.contains(point) && !isBelowText};
+    return {{line, layout->ColumnAt(inRow, x)}, {line, character}, onText, !isBelowText};
 }
 
 void EditView::RepaintLine(int line) {

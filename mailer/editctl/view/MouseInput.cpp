@@ -47,11 +47,12 @@ bool MouseInput::OpensLinks(Qt::KeyboardModifiers keys) const {
 }
 
 void MouseInput::Press(const QMouseEvent& event) {
-    // The menu and the middle button are meant for the place that was clicked.
-    const bool onlyFocuses =
-        std::exchange(focusClick_, false) && !control_.GetOption(EditOption::FocusClickMovesCaret);
-    if (onlyFocuses && event.button() == Qt::LeftButton) return;
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
+    // A click on the text, the menu and the middle button are meant for the place that was clicked. Any click
+    // drops a selection, which would be replaced by what is typed next.
+    const bool onlyFocuses = std::exchange(focusClick_, false) && !hit.inText && !control_.HasSelection() &&
+                             !control_.GetOption(EditOption::FocusClickMovesCaret);
+    if (onlyFocuses && event.button() == Qt::LeftButton) return;
     if (event.button() == Qt::LeftButton) return PressLeft(event, hit);
     if (event.button() == Qt::RightButton && hit.inText) control_.Caret().SetPosition(hit.nearest);
     if (event.button() == Qt::MiddleButton) transfer_.PasteSelectionAt(hit.nearest);

@@ -137,6 +137,28 @@ TEST_F(PlainEd, TheMouseSelectsStretchesWordsLinesAndRectangles) {
     EXPECT_EQ(Selected(), "ou\nev\n");
 }
 
+TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
+    editor.SetText(u"one\n\ntwo");
+    editor.SetOption(EditOption::FocusClickMovesCaret, false);
+    const std::pair<QPoint, TextPos> clicks[] = {
+        {At({0, 2}), {0, 2}},
+        {{200, At({1, 0}).y()}, {1, 0}},
+        {{2, At({2, 0}).y()}, {2, 0}},                     // in the margin
+        {{200, editor.viewport()->height() - 5}, {2, 0}}}; // below the text
+    const auto focusByClick = [this](QPoint place) {
+        QFocusEvent focus(QEvent::FocusIn, Qt::MouseFocusReason);
+        QApplication::sendEvent(&editor, &focus);
+        QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, place);
+    };
+    for (const auto& [place, caret] : clicks) {
+        focusByClick(place);
+        EXPECT_EQ(editor.Caret().Position(), caret);
+    }
+    editor.ExecCommand("SelectLine");
+    focusByClick(clicks[3].first);
+    EXPECT_EQ(Selected(), "");
+}
+
 TEST_F(PlainEd, ARightClickChoosesThePlaceForPasting) {
     editor.SetText(u"one two\n\nlast");
     Click({0, 0});
