@@ -233,6 +233,11 @@ void ProcessFoldersOnExit(Services& services) {
 
     const auto form =
         ShowProgress(services, NamedText::ExitProcessingFolders, TProgressForm::Cancel::Allowed);
+    // The work stops between two commands, but a server that has fallen silent answers none.
+    QObject::connect(form, &TProgressForm::Cancelled, [&services] {
+        for (const auto& job : std::vector(services.connections.Jobs()))
+            if (job->IsLasting()) services.connections.Disconnect(*job, DisconnectKind::Abort);
+    });
     QEventLoop loop;
     services.jobs.Run(
         std::move(actions),

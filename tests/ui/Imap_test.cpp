@@ -14,6 +14,7 @@
 #include <QTabWidget>
 #include <QTimer>
 
+#include "app/ExitControl.h"
 #include "editor/EditorFeature.h"
 #include "filters/run/SortingOffices.h"
 #include "filters/ui/editor/RuleCreator.h"
@@ -378,6 +379,22 @@ TEST_F(ServerChange, AForwardAsTextHasItsFilesOrIsRefused) {
     EXPECT_TRUE(Soon([&] { return !error.empty(); }));
     EXPECT_THAT(error, HasSubstr("could not be fetched"));
     EXPECT_EQ(open.size(), 1u);
+}
+
+TEST_F(ServerChange, CancelEndsTheWorkOfTheExitAlsoIfTheServerIsSilent) {
+    account->Set(AccountProperty::CompressOnExit, true);
+    server->Python("store('INBOX', 'a', '+FLAGS', '(\\\\Deleted)')");
+    link->HoldWhenServerSends("EXPUNGE");
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        if (auto* progress = program.Window().findChild<TProgressForm*>(); progress && link->IsHolding())
+            progress->reject();
+    });
+    user.start(10);
+    QTimer::singleShot(std::chrono::seconds(30), &user, [&] { link->Release(); });
+    ProcessFoldersOnExit(*services);
+    EXPECT_TRUE(link->IsHolding()) << "it has waited for the server";
+    link->Release();
 }
 
 TEST_F(ServerChange, CopiesAllMailOrLeavesTheAccountAsItWas) {
