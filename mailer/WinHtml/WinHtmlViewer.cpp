@@ -10,6 +10,7 @@
 #include "core/Pcre.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/shell/OpenLink.h"
 #include "viewer/parts/TextNames.h"
 
 namespace mailer::winhtml {
@@ -175,9 +176,15 @@ private:
     // Returns an empty address for a link that leads nowhere outside the document.
     QUrl TargetOf(const QUrl& link) const {
         if (link.isEmpty() || link.scheme() == "about") return {};
-        return !link.isRelative() ? link
-               : base_.empty()    ? QUrl()
-                                  : QUrl(QString::fromStdString(base_)).resolved(link);
+        // In "www.club.example:8080", Qt takes the server for a scheme.
+        const bool lacksScheme = link.isRelative() || link.scheme().startsWith("www.");
+        if (!lacksScheme) return link;
+        if (link.isRelative() && !base_.empty()) return QUrl(QString::fromStdString(base_)).resolved(link);
+        // People write "www.club.example" and "ann@club.example" into their signatures.
+        const LinkTarget target = ClassifyLink(link.toEncoded().toStdString());
+        return target.kind == LinkTarget::Kind::Web || target.kind == LinkTarget::Kind::Mail
+                   ? QUrl(QString::fromStdString(target.url))
+                   : QUrl();
     }
 
     std::optional<std::string> GetPicture(const std::string& address) override {

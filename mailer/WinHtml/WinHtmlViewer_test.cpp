@@ -211,12 +211,15 @@ TEST_F(BrowserView, GivesUpOnADocumentThatKeepsTheRendererBusy) {
 }
 
 TEST_F(BrowserView, ClickedLinksGoToTheFrame) {
-    for (const auto& [link, target] : {std::pair("href='https://x.test/a'", "https://x.test/a"),
-                                       {"href='mailto:ann@x.test'", "mailto:ann@x.test"},
-                                       {"href='b' target=_blank", "https://base.test/b"}}) {
+    for (const auto& [link, target] :
+         {std::pair("<a href='https://x.test/a'", "https://x.test/a"),
+          {"<a href='mailto:ann@x.test'", "mailto:ann@x.test"},
+          {"<a href='ann@x.test'", "mailto:ann@x.test"},
+          {"<a href='www.x.test/a'", "http://www.x.test/a"},
+          {"<a href='www.x.test:80@y.test'", "http://www.x.test:80@y.test"},
+          {"<base href='https://base.test/'><a href='b' target=_blank", "https://base.test/b"}}) {
         followed.clear();
-        ASSERT_TRUE(Show("<base href='https://base.test/'><a style='display: block; height: 200px' " +
-                         std::string(link) + ">x</a>"));
+        ASSERT_TRUE(Show(std::string(link) + " style='display: block; height: 200px'>x</a>"));
         // Input is dropped until the page has been painted.
         ASSERT_TRUE(Soon([&, x = 20]() mutable {
             QWindow* input = view->GetView().windowHandle();
