@@ -958,6 +958,33 @@ TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
     EXPECT_TRUE(Eventually([&] { return Inbox().Handle()->OpenBase()->GetRecord(number)->Complete(); }));
 }
 
+TEST_P(OnTheRoad, ADeletionWaitsForNoServerWhoseLossItHasRevealed) {
+    ASSERT_TRUE(Eventually([&] { return link->Last().find("idling") != std::string::npos; }));
+    link->CutWhenClientSends("DONE");
+    link->HoldWhenServerSends("ready");
+    bool isDone = false;
+    engine->actions.Run(
+        *engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox()), MailActions::DeleteHow::ToTrash),
+        [&](const ActionResult& result) { isDone = result.AllDone(); });
+    EXPECT_TRUE(Eventually([&] { return isDone; }));
+    EXPECT_TRUE(link->IsHolding());
+    link->Release();
+    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S"; }));
+}
+
+TEST_P(OnTheRoad, ADeletionThatNeitherTheServerNorTheDiskTakesIsReported) {
+    const std::filesystem::path notWritable = Inbox().Handle()->BaseFile().parent_path() / "PENDING.EMQ.new";
+    std::filesystem::create_directories(notWritable / "x");
+    ASSERT_TRUE(Eventually([&] { return link->Last().find("idling") != std::string::npos; }));
+    link->CutWhenClientSends("DONE");
+    link->HoldWhenServerSends("ready");
+    const ActionResult result = engine->Run(
+        *engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox()), MailActions::DeleteHow::ToTrash));
+    EXPECT_THAT(result.FirstProblem(), HasSubstr("could not be moved"));
+    EXPECT_FALSE(result.stopped);
+    link->Release();
+}
+
 TEST_P(OnTheRoad, WhatTheUserMovesToThisComputerLeavesTheServer) {
     TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
     Other("add('INBOX', 'b', 'c', 'd', 'e'); mark('INBOX', 'e', '\\\\Deleted')");

@@ -364,17 +364,23 @@ private:
             task->OnlyFindCopies(before);
         }
         const auto start = std::chrono::steady_clock::now();
-        const Status outcome = account.Run(task, Trigger::Asked, [&] {
+        bool isPutOff = false;
+        Status outcome = account.Run(task, Trigger::Asked, [&] {
             // Meanwhile, the user can work in the folders.
             if (isByRules && std::chrono::steady_clock::now() - start > kLongWait) LetOthersPass();
-            return MustStop();
+            if (isPutOff || MustStop()) return true;
+            // An exit before the server is back would undo the deletion.
+            isPutOff = IsDeletion() && !task->HasBegun() && account.IsAway();
+            return isPutOff;
         });
-        const bool mayWorkLater = !outcome && outcome.error().kind != ErrorKind::Cancelled &&
-                                  (outcome.error().kind == ErrorKind::Busy || !account.IsConnected());
+        const bool mayWorkLater =
+            !outcome && (isPutOff || (outcome.error().kind != ErrorKind::Cancelled &&
+                                      (outcome.error().kind == ErrorKind::Busy || !account.IsConnected())));
         const auto isWaiting = [](const Transfer& transfer) { return transfer.stage == Stage::Waiting; };
-        if (mayWorkLater && IsDeletion() && std::ranges::all_of(task->Transfers(), isWaiting) &&
-            MoveLater(numbers))
-            return;
+        if (mayWorkLater && IsDeletion() && std::ranges::all_of(task->Transfers(), isWaiting)) {
+            outcome = MoveLater(numbers);
+            if (outcome) return;
+        }
         isUnsettled_ |= IsUnsettled(task->Transfers());
         ListTransfers(numbers, task->Transfers(), outcome, *Target(),
                       std::bind_front(&TImapMsgCopyAction::NotTransferred, this), result);

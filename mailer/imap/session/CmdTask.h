@@ -77,6 +77,8 @@ public:
     // The same, but does not wait for a cancelled task, which must keep everything that it uses.
     Status WaitUnlessStopped(const std::function<bool()>& mustStop);
     void Cancel() { isCancelled_ = true; }
+    // Returns whether a connection has begun to run it.
+    bool HasBegun() const { return hasBegun_; }
     // Call it before queuing. The task is not given up while the server is away.
     void WaitForServer() { waitsForServer_ = true; }
     // Call it before queuing. A refusal that is only temporary postpones the task instead of ending it.
@@ -127,7 +129,7 @@ private:
     const Traits traits_;
     const std::vector<std::shared_ptr<Mailbox>> mailboxes_;
     bool waitsForServer_ = false, waitsWhileBusy_ = false;
-    std::atomic<bool> isCancelled_ = false;
+    std::atomic<bool> isCancelled_ = false, hasBegun_ = false;
     std::atomic<State> state_ = State::Queued;
     std::atomic<float> share_ = -1, firstShare_ = -1;
     platform::SteadyTime since_{}; // This and the next three are guarded by the session.
