@@ -257,6 +257,24 @@ TEST(FileDialogs, SaveAddsTheExtensionAndAsksBeforeWritingOver) {
     }
 }
 
+TEST(FileDialogs, ATypedNameKeepsTheProposedExtension) {
+    TestFolder folder;
+    std::filesystem::create_directory(folder / "Bills");
+    for (const auto& [typed, saved] : {std::pair("Taxes 2026", "Taxes 2026.pdf"),
+                                       {"Taxes.pdf", "Taxes.pdf"},
+                                       {"Bills/", "Bills/invoice.pdf"}}) {
+        TSaveDialog dialog;
+        dialog.initialDir = QString::fromStdString(folder.Path().string());
+        dialog.fileName = "invoice.pdf";
+        WhenOpen([typed = typed](QWidget& window) {
+            QTest::keyClicks(window.findChild<QLineEdit*>("fileNameEdit"), typed);
+            QMetaObject::invokeMethod(&window, "accept");
+        });
+        ASSERT_TRUE(dialog.Execute(nullptr));
+        EXPECT_EQ(dialog.fileName.toStdString(), (folder / saved).string());
+    }
+}
+
 // Under Wayland, keys are lost while the focus moves to another window or back.
 TEST(FileDialogs, TheKeyboardStaysInTheFieldWhileFilesAreProposed) {
     TestFolder folder;

@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QLocale>
+#include <QMimeDatabase>
 #include <QPointer>
 #include <QScreen>
 #include <QStandardPaths>
@@ -137,6 +138,21 @@ void Prepare(QFileDialog& dialog) {
     if (name && name->completer()) new MatchingFiles(dialog, *name, *name->completer()->popup());
 }
 
+// ".tar.gz" of "backup.tar.gz".
+QString KnownExtension(const QString& name) {
+    const QString suffix = QMimeDatabase().suffixForFileName(name);
+    return suffix.isEmpty() ? suffix : '.' + suffix;
+}
+
+// Leaves the extension out of the selection, so that it stays when the user types another name. The desktops'
+// own dialogs do the same.
+void SelectBaseName(const QFileDialog& dialog) {
+    auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    if (!name) return;
+    const qsizetype extension = KnownExtension(name->text()).size();
+    if (extension != 0) name->setSelection(0, static_cast<int>(name->text().size() - extension));
+}
+
 // While a path is typed, Qt selects each folder on the way to it. One that it has read only later would stay
 // selected, and might be returned instead.
 void DeselectFoldersOnTheWay(const QFileDialog& dialog) {
@@ -168,7 +184,10 @@ bool TOpenDialog::Execute(QWidget* parent) {
         dialog->setNameFilters(filters);
         dialog->selectNameFilter(filters.value(filterIndex - 1));
     }
-    if (!fileName.isEmpty()) dialog->selectFile(fileName);
+    if (!fileName.isEmpty()) {
+        dialog->selectFile(fileName);
+        if (Saves()) SelectBaseName(*dialog);
+    }
     QObject::connect(dialog, &QFileDialog::filterSelected, [&](const QString& chosen) {
         const int index = static_cast<int>(filters.indexOf(chosen)) + 1;
         if (index == 0 || index == filterIndex) return;
@@ -193,6 +212,12 @@ bool TOpenDialog::Execute(QWidget* parent) {
 // Adds the extension that a typed name lacks. Returns false if that file exists and the user wants to keep
 // it.
 bool TOpenDialog::CompleteName(QWidget& dialog) {
+    // What was typed in front of the proposed extension may be only a folder, or a name that has it already.
+    const QString kept = KnownExtension(fileName), twice = kept + kept;
+    if (const QFileInfo typed(files[0]); typed.fileName() == kept)
+        files[0] = typed.dir().filePath(QFileInfo(fileName).fileName());
+    else if (!kept.isEmpty() && files[0].endsWith(twice, Qt::CaseInsensitive) && !fileName.endsWith(twice))
+        files[0].chop(kept.size());
     const QString chosen = FirstExtension(filter, filterIndex), suffix = QFileInfo(files[0]).suffix();
     const bool isComplete = chosen.isEmpty() ? !suffix.isEmpty()
                                              : HasFileType(files[0], filter) ||
