@@ -66,7 +66,8 @@ public:
     void SetNoSelect(bool noSelect);
     // With false, the navigation keys scroll, and select only with Shift.
     void SetCaretEnabled(bool isEnabled);
-    // With true, the view handles the copy keys itself. Leave it off if the window has a Copy command.
+    // With true, the view handles the copy keys itself, and a right click on a selection offers to copy it.
+    // Leave it off if the window has a Copy command.
     void SetCopyShortcut(bool isEnabled) { hasCopyShortcut_ = isEnabled; }
 
     // Positions
@@ -131,6 +132,7 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;

@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QClipboard>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QScrollBar>
 
@@ -10,6 +11,7 @@
 #include "html/view/FormControls.h"
 #include "html/view/FormInput.h"
 #include "html/view/QtValues.h"
+#include "ui/base/Lng.h"
 
 // The mouse, the keyboard and the links of TCssViewer.
 namespace mailer::html {
@@ -281,6 +283,14 @@ void TCssViewer::mouseReleaseEvent(QMouseEvent* event) {
         clipboard->supportsSelection() && !selection_.IsEmpty()) {
         clipboard->setText(ToQString(ReplaceAll(GetSelText(), "\r\n", "\n")), QClipboard::Selection);
     }
+}
+
+void TCssViewer::contextMenuEvent(QContextMenuEvent* event) {
+    if (!hasCopyShortcut_ || selection_.IsEmpty()) return event->ignore();
+    auto* menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction(Lng(NamedText::M_Copy), this, &TCssViewer::CopyToClipboard);
+    menu->popup(event->globalPos());
 }
 
 bool TCssViewer::viewportEvent(QEvent* event) {

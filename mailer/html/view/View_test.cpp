@@ -188,6 +188,12 @@ TEST_F(View, SelectsWithTheMouseAndCopies) {
 
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, At(u"ree"));
     EXPECT_EQ(view.GetSelText(), "three");
+    const QPoint word = At(u"ree");
+    QContextMenuEvent rightClick(QContextMenuEvent::Mouse, word, view.viewport()->mapToGlobal(word));
+    QApplication::sendEvent(view.viewport(), &rightClick);
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_C);
+    EXPECT_EQ(QApplication::clipboard()->text(), "three");
     QApplication::setDoubleClickInterval(600'000);
     Click(At(u"ree"));
     QApplication::setDoubleClickInterval(400);
