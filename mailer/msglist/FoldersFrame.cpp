@@ -24,6 +24,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer {
 
@@ -161,6 +162,7 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
     tabs_->setExpanding(false);
     tabs_->setAcceptDrops(true);
     tabs_->installEventFilter(this);
+    KeepWheelFromControls(*tabs_);
     connect(tabs_, &QTabBar::currentChanged, this, [this](int index) {
         if (index >= 0) SwitchToSet(*visible_[index]);
     });

@@ -24,6 +24,7 @@
 #include "ui/controls/WindowInput.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/RunInBackground.h"
+#include "ui/widgets/WheelGuard.h"
 #include "viewer/EmbeddedViewer.h"
 #include "viewer/FindBar.h"
 #include "viewer/HeaderPane.h"
@@ -145,6 +146,7 @@ void TMsgViewFrame::BuildControls() {
     tabBar_->setDocumentMode(services_.settings.Get<"Flat Tabs">());
     tabBar_->setAutoFillBackground(true);
     tabBar_->setBackgroundRole(QPalette::Window);
+    KeepWheelFromControls(*tabBar_);
     connect(tabBar_, &QTabBar::currentChanged, this, [this](int index) { LoadTab(index); });
 
     viewPane_ = new QWidget;

@@ -11,6 +11,7 @@
 #include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
+#include <QWheelEvent>
 
 #include "app/MainStatusBar.h"
 #include "core/Log.h"
@@ -66,6 +67,20 @@ TEST(MainWindow, NextTabGoesToTheFolderTabsUnlessTheListHasSeveral) {
     program.Choose("MenuGo", "GoNextTab");
     EXPECT_EQ(listTabs.currentIndex(), 1);
     EXPECT_EQ(folderTabs.currentIndex(), 1);
+}
+
+// The tabs lie beside what the user scrolls. Another one would hide the messages or most folders.
+TEST(MainWindow, TheWheelChangesNoTabs) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    for (const char* name : {"FolderTabs", "MLVTabs"}) {
+        auto& tabs = program.Find<QTabBar>(name);
+        QWheelEvent turn({4, 4}, tabs.mapToGlobal(QPoint(4, 4)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                         false);
+        QCoreApplication::sendEvent(&tabs, &turn);
+        EXPECT_EQ(tabs.currentIndex(), 0) << name;
+    }
 }
 
 TEST(MainWindow, StaysAsTheUserArrangedIt) {

@@ -19,6 +19,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/base/ReadableText.h"
 #include "ui/shell/Selection.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::msglist {
 namespace {
@@ -71,6 +72,7 @@ ListTabs::ListTabs(TMessageListFrame& frame) : frame_(frame) {
     bar_->setExpanding(false);
     bar_->setTabsClosable(true);
     bar_->setFocusPolicy(Qt::TabFocus);
+    KeepWheelFromControls(*bar_);
     QObject::connect(bar_, &QTabBar::currentChanged, bar_,
                      [this](int index) { Select(Tab(tabs_.at(index))); });
     QObject::connect(bar_, &QTabBar::tabCloseRequested, bar_, [this](int index) { Close(tabs_.at(index)); });

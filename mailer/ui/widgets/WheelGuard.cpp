@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QEvent>
 #include <QSlider>
+#include <QTabBar>
 
 namespace mailer {
 
@@ -19,7 +20,7 @@ public:
 private:
     void Guard(QWidget& control) {
         if (!qobject_cast<QComboBox*>(&control) && !qobject_cast<QAbstractSpinBox*>(&control) &&
-            !qobject_cast<QSlider*>(&control))
+            !qobject_cast<QSlider*>(&control) && !qobject_cast<QTabBar*>(&control))
             return;
         if (control.focusPolicy() == Qt::WheelFocus) control.setFocusPolicy(Qt::StrongFocus);
         control.installEventFilter(this);

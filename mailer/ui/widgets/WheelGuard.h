@@ -4,8 +4,8 @@ class QWidget;
 
 namespace mailer {
 
-// Makes the mouse wheel scroll the page instead of changing the drop-down list, spin box or slider that
-// passes under the pointer. This applies to `page` and to the controls that it has now.
+// Makes the mouse wheel scroll the page instead of changing the drop-down list, spin box, slider or tabs that
+// pass under the pointer. This applies to `page` and to the controls that it has now.
 void KeepWheelFromControls(QWidget& page);
 
 }
