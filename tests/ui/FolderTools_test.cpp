@@ -11,6 +11,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTabWidget>
+#include <QWheelEvent>
 #include <fstream>
 #include <random>
 #include <set>
@@ -114,6 +115,21 @@ struct FolderTools : testing::Test {
     Services* services = nullptr;
     Ref<TUser> ann;
 };
+
+// "Contains" would become "doesn't contain", for example.
+TEST_F(FolderTools, TheWheelChangesNothingInTheFinder) {
+    services->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
+    QWidget* finder = FindWindow<QWidget>("MessageFinder");
+    ASSERT_TRUE(finder);
+    for (QComboBox* box : finder->findChild<QSplitter*>("tsSearch")->findChildren<QComboBox*>()) {
+        if (!box->isVisible()) continue;
+        const QString chosen = box->currentText();
+        QWheelEvent turn({4, 4}, box->mapToGlobal(QPoint(4, 4)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                         false);
+        QCoreApplication::sendEvent(box, &turn);
+        EXPECT_EQ(box->currentText(), chosen);
+    }
+}
 
 TEST_F(FolderTools, TheFinderSearchesDecodedTextsAndNamesUnreadableFolders) {
     Add("Inbox", "latin",

@@ -29,6 +29,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Services.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::addrbook {
 
@@ -97,6 +98,7 @@ TAddressEditor::TAddressEditor(BookContext& context, QWidget* owner)
         };
         if (std::ranges::any_of(deleted, isMine)) reject();
     });
+    KeepWheelFromControls(*this);
     fields_.front().control->setFocus();
 }
 

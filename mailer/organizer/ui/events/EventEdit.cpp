@@ -27,6 +27,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/RunningDialogs.h"
 #include "ui/pages/Rows.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::organizer {
 
@@ -189,6 +190,7 @@ TEventEdit::TEventEdit(OrganizerContext& context, TTimeTemplate event, QWidget* 
         if (event->StorageId() == EventId()) reject();
     });
     Update();
+    KeepWheelFromControls(*this);
     preferences::SetTabOrderByLayout(*this);
     resize(660, 480);
     general_->Get<QWidget>("eName").setFocus();

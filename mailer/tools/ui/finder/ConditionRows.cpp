@@ -15,6 +15,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/widgets/HistoryCombo.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::tools {
 
@@ -140,6 +141,7 @@ void ConditionRows::AddRow(std::string_view line) {
                       std::ranges::find(rows_, row.remove, &TFinderConditionBlock::remove) - rows_.begin()),
                   kText);
     });
+    for (QComboBox* box : {row.part, row.comparison}) KeepWheelFromControls(*box);
     for (const Column column : {kPart, kComparison, kText}) row.Widgets()[column]->installEventFilter(this);
     rows_.push_back(row);
 }

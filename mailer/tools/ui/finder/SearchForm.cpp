@@ -25,6 +25,7 @@
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/Services.h"
 #include "ui/widgets/HistoryCombo.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::tools {
 
@@ -135,6 +136,8 @@ SearchForm::SearchForm(Services& services, Ref<TUser> account)
     setStretchFactor(1, 1);
     setSizes({200, 300});
     BuildAttributes();
+    KeepWheelFromControls(*lookIn_);
+    KeepWheelFromControls(*attributes_);
     attributesPage_ = MakeColumnScrollable(*attributes_);
 }
 
