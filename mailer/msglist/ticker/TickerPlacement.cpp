@@ -100,10 +100,10 @@ void TickerPlacement::Restore(QSize box) {
             normalWidth_ =
                 std::max(size.width() * settings_.Get<"Ticker/Normal Width">() / 100, box.width() / 2);
     } else {
-        const int width = std::min(size.width(), area.width() / 2);
+        firstWidth_ = std::min(size.width(), area.width() / 2);
         // In the corner it hides no button of a dialog.
-        firstPlace_ = {area.right() + 1 - width, area.bottom() + 1 - box.height(), width, box.height()};
-        window_.setGeometry(firstPlace_);
+        window_.setGeometry(area.right() + 1 - firstWidth_, area.bottom() + 1 - box.height(), firstWidth_,
+                            box.height());
         isOnFirstPlace_ = true;
         qApp->installEventFilter(this);
     }
@@ -113,8 +113,9 @@ void TickerPlacement::Restore(QSize box) {
 // there, such as with a large font, the main window leaves a strip below its status bar to the ticker.
 void TickerPlacement::AvoidControls() {
     if (!isOnFirstPlace_ || !window_.isVisible() || !mainWindow_.isVisible()) return;
-    QRect place(firstPlace_.topLeft(), QSize(firstPlace_.width(), window_.height()));
-    place.moveBottom(firstPlace_.bottom());
+    QRect place(0, 0, firstWidth_, window_.height());
+    // The screen may have changed, or the desktop's panel may have come later.
+    place.moveBottomRight(QGuiApplication::primaryScreen()->availableGeometry().bottomRight());
     // Under the preferences, the main window is not in use, but they may cover its toolbars.
     if (isPreview_ || !place.intersects(mainWindow_.frameGeometry())) {
         mainWindow_.setContentsMargins({});

@@ -46,7 +46,7 @@ private:
     bool isPreview_ = false;
     bool hasAppeared_ = false; // and has not made way since
     bool isLowered_ = false;   // although it never stays on top
-    QRect firstPlace_;         // in the corner of the screen
+    int firstWidth_ = 0;       // in the corner of the screen
     QTimer layoutTimer_;       // collects the changes of the main window's layout
     int normalWidth_ = 0;      // before it was stretched along an edge; 0 while it is not
 
