@@ -747,6 +747,29 @@ TEST_F(Controls, TheWindowWhereAMenuWasOpenedKeepsTheFocus) {
     EXPECT_EQ(QGuiApplication::focusWindow(), clicked.windowHandle());
 }
 
+TEST_F(Controls, TheClickThatOpensAMenuChoosesNothingInIt) {
+    WindowInput::Install();
+    QLineEdit clicked;
+    clicked.setContextMenuPolicy(Qt::PreventContextMenu);
+    ASSERT_TRUE(Activate(clicked));
+    QMenu menu(&clicked);
+    int choices = 0;
+    QAction* action = menu.addAction(QStringLiteral("Delete"), [&] { ++choices; });
+    for (const bool isReleaseReported : {true, false}) {
+        choices = 0;
+        QTest::mousePress(clicked.windowHandle(), Qt::RightButton);
+        menu.popup(clicked.mapToGlobal(QPoint()));
+        const QPoint place = menu.actionGeometry(action).center();
+        for (int i = 0; i < 10; ++i) QTest::mouseMove(menu.windowHandle(), place + QPoint(i, 0));
+        if (isReleaseReported) QTest::mouseRelease(menu.windowHandle(), Qt::RightButton, {}, place);
+        EXPECT_EQ(choices, 0);
+        EXPECT_TRUE(menu.isVisible());
+        QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, place);
+        EXPECT_EQ(choices, 1);
+        if (!isReleaseReported) QTest::mouseRelease(clicked.windowHandle(), Qt::RightButton);
+    }
+}
+
 TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
     TypingGuard::Install();
     QWidget window;

@@ -31,6 +31,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
+constexpr quint64 kLongestClick = 500; // ms; whoever holds the button for longer chooses by releasing it
 constexpr auto kShortcutKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 constexpr char kIsChosen[] = "isChosen";   // A button's property: the user has moved the focus to it.
@@ -297,9 +298,12 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         WayBack::Cancel();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
-        if (watched->isWindowType())
+        clickedAt_ = static_cast<const QMouseEvent*>(event)->timestamp();
+        if (watched->isWindowType()) {
+            isOpeningMenu_ = false; // GNOME reports no release outside the program's windows.
             NoteClick(static_cast<const QWindow&>(*watched),
                       static_cast<const QMouseEvent*>(event)->position().toPoint());
+        }
     }
     if (event->type() == QEvent::Hide && watched->isWindowType())
         NoteClosed(static_cast<const QWindow&>(*watched));
@@ -313,6 +317,13 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
         releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
     }
+    // The mouse may move a little during the click that opens a menu. Qt would choose what is under it then.
+    if (event->type() == QEvent::Show && qobject_cast<QMenu*>(watched))
+        isOpeningMenu_ = QGuiApplication::mouseButtons() & Qt::RightButton;
+    if (event->type() == QEvent::MouseButtonRelease && qobject_cast<QMenu*>(watched) &&
+        std::exchange(isOpeningMenu_, false) &&
+        static_cast<const QMouseEvent*>(event)->timestamp() - clickedAt_ < kLongestClick)
+        return true;
     // Qt sends Tab to the leftmost button, although others come before it in the tab order, and to hidden
     // tabs, where it ends.
     if (event->type() == QEvent::Show) {

@@ -20,6 +20,7 @@ namespace mailer {
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - After a click that leaves the focus elsewhere, such as one on a tab or a status bar, or one that only
 //   closes a menu, no key deletes messages; see HoldDeletingKeys.
+// - A right click that opens a menu chooses nothing in it, even if the mouse moves during the click.
 // - Tab reaches all buttons of a dialog.
 // - Return presses the button that the user has chosen with Tab. On a check box or radio button, it presses
 //   the dialog's default one, whatever the desktop's theme.
@@ -71,6 +72,8 @@ private:
     quint64 leftAt_ = 0; // the time of the last key that was for that window
     QPointer<const QWindow> focused_;
     QPointer<QWidget> beforeMenuBar_; // had the focus before the menu bar
+    quint64 clickedAt_ = 0;
+    bool isOpeningMenu_ = false; // with the right button, which is still pressed
     QPointer<const QWindow> clickedIn_;
     QPointer<const QWindow> leftByClick_; // It had the focus then, and no other window has got it since.
     QPointer<const QWindow> heldIn_;      // See HoldDeletingKeys.
