@@ -250,7 +250,7 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     if (hit.part == TreePart::CheckBox) return; // on release
     if (hit.part == TreePart::Expander && event->button() == Qt::LeftButton) {
         nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);
-    } else if (nodes_->IsMultiSelect() && nodes_->IsSelected(hit.node) && !keys) {
+    } else if (nodes_->IsMultiSelect() && nodes_->IsSelected(hit.node) && !(keys & Qt::ShiftModifier)) {
         press_.selectLater = event->button() == Qt::LeftButton;
         nodes_->SetFocused(hit.node);
     } else {
@@ -275,7 +275,8 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton || !press_.active) return;
     const Press press = std::exchange(press_, {});
     const TreeNode node = press.hit.node;
-    if (press.selectLater) nodes_->SelectNode(node);
+    if (const int row = nodes_->NodeToRow(node); press.selectLater && row >= 0)
+        nodes_->SelectRow(row, TXTVNodes::Select::SelectAndFocus, press.keys);
 
     const TreeHit hit = GetNodeAt(event->position().toPoint());
     if (hit.node != node || hit.column != press.hit.column || hit.part != press.hit.part) return;

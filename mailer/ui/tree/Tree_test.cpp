@@ -219,8 +219,12 @@ TEST_F(TreeView, KeysAndClicksSelect) {
     EXPECT_EQ(Selected(), "234");
 
     // A selected row may be dragged with the others, so a click on it counts when the button is released.
-    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, At(4));
+    QTest::mousePress(view.viewport(), Qt::LeftButton, Qt::ControlModifier, At(3));
     EXPECT_EQ(Selected(), "234");
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton, Qt::ControlModifier, At(3));
+    EXPECT_EQ(Selected(), "24");
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, At(4));
+    EXPECT_EQ(Selected(), "24");
     QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, At(4));
     EXPECT_EQ(Selected(), "4");
 }
