@@ -132,6 +132,7 @@ TMailerForm::~TMailerForm() = default;
 void TMailerForm::Open(bool minimised) {
     application_.Controller().ApplyLayoutCollection(
         "MailerForm"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
+    OrderControls();
     RestorePlace();
     isOpen_ = true;
     const auto* tray = application_.GetServices().interfaces.Find<TrayFeature>();
@@ -139,6 +140,20 @@ void TMailerForm::Open(bool minimised) {
     if (minimised && !startsInTray) setWindowState(windowState() | Qt::WindowMinimized);
     if (!startsInTray) show();
     if (QWidget* tree = folders_->Content()) tree->setFocus();
+}
+
+// The features fill the panes in another order. What shows the text is created later, and so comes last.
+void TMailerForm::OrderControls() {
+    std::vector<QWidget*> controls;
+    for (QWidget* each = nextInFocusChain(); each != this; each = each->nextInFocusChain())
+        if (each->focusPolicy() != Qt::NoFocus) controls.push_back(each);
+    std::ranges::stable_sort(controls, {}, [this](const QWidget* control) {
+        return folders_->isAncestorOf(control)  ? 1
+               : list_->isAncestorOf(control)   ? 2
+               : viewer_->isAncestorOf(control) ? 3
+                                                : 0;
+    });
+    for (std::size_t i = 1; i < controls.size(); ++i) setTabOrder(controls[i - 1], controls[i]);
 }
 
 void TMailerForm::SetPane(Pane pane, QWidget* content) {

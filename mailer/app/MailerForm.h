@@ -91,6 +91,8 @@ private:
     void ShowProblems();
     void ShowAccountMenu(QPoint place);
     void RestorePlace();
+    // Lets Tab pass from the folders to the list, and from there to the message.
+    void OrderControls();
 
     Application& application_;
     std::unique_ptr<TPropertyCollection> commands_, listCommands_, viewerCommands_;

@@ -252,6 +252,9 @@ TEST_F(Focus, TabReachesEveryPane) {
         EXPECT_THAT(reached, ::testing::IsSupersetOf({folders, static_cast<QWidget*>(&List().Tree()), files,
                                                       &frame.ActiveViewer()->GetView()}));
     }
+    ASSERT_NO_FATAL_FAILURE(Enter(*folders));
+    Press(program_.Window(), Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), &List().Tree());
 }
 
 TEST_F(Focus, SelectAllInTheAttachmentsPaneSelectsFiles) {

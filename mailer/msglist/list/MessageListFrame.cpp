@@ -209,7 +209,7 @@ void TMessageListFrame::BuildControls() {
     line->addWidget(errorText_, 1);
     line->addWidget(retry);
 
-    pages_ = new QStackedWidget;
+    pages_ = new QStackedWidget(this);
     pages_->addWidget(tree_);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
