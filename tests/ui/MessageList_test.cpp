@@ -593,6 +593,16 @@ TEST_F(MessageList, AMessageThatIsOpenedBeforeItIsListedIsShown) {
     EXPECT_TRUE(Soon([&] { return list.CurrentMessage() == Id(2); }));
 }
 
+TEST_F(MessageList, AMessageDoesNotBeginWhereAnotherOneWasLeft) {
+    AddNumbered(2);
+    frame->SelectMessage(Id(1));
+    ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == 2; }));
+    inbox->Set(FolderProperty::ReadingPosition, 100); // by a window that showed this message
+    frame->SelectMessage(Id(2));
+    ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == 3; }));
+    EXPECT_EQ(inbox->Get(FolderProperty::ReadingPosition), -1);
+}
+
 TEST_F(MessageList, AMessageThatTheViewModeHidesIsShownOnRequest) {
     AddNumbered(3);
     frame->View().SetHolderMode(services->config.FindViewModeByIdent("vmDefYesterday"));

@@ -92,6 +92,9 @@ void Reading::MessageShown(MessageId id) {
         const bool wasRead = keeper->Get(FolderProperty::ReadNumber) == id.number + 1 &&
                              keeper->Get(FolderProperty::FocusedMessageId) == messageId;
         isKeptUnread = isUnread && wasRead && !isWanted;
+        // The position is that of the message that had the focus until now. A closed window has stored it.
+        if (keeper->Get(FolderProperty::FocusedNumber) != id.number + 1)
+            keeper->Set(FolderProperty::ReadingPosition, -1);
         keeper->Set(FolderProperty::FocusedNumber, id.number + 1);
         keeper->Set(FolderProperty::FocusedMessageId, messageId);
         keeper->Set(FolderProperty::ReadNumber, wasRead || !isUnread ? id.number + 1 : 0);
