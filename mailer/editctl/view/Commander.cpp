@@ -22,6 +22,17 @@ struct Call {
     Qt::KeyboardModifiers keys;
 };
 
+// A reader goes on from the rows in view, even if the text was scrolled away from the caret.
+void BringReaderCaret(const Call& call, bool toLastRow = false) {
+    if (!call.control.IsReadOnly() || call.keys.testFlag(Qt::ShiftModifier)) return;
+    EditView& view = call.control.View();
+    const QRect text = view.GetTextRect();
+    const std::optional<QRect> caret = view.PositionToRect(call.control.Caret().Position());
+    if (caret && caret->top() <= text.bottom() && caret->bottom() >= text.top()) return;
+    const QPoint start = toLastRow ? text.bottomLeft() : text.topLeft();
+    call.control.Caret().SetPosition(view.PointToPosition(start).nearest);
+}
+
 // Shift extends the selection. For most moves Shift with Alt makes it a rectangle.
 MoveMode BeginMove(const Call& call, bool maySelectColumn = true) {
     if (!call.keys.testFlag(Qt::ShiftModifier)) return MoveMode::Plain;
@@ -32,6 +43,7 @@ MoveMode BeginMove(const Call& call, bool maySelectColumn = true) {
 
 template <CaretMove move>
 void Move(const Call& call) {
+    BringReaderCaret(call, move == CaretMove::Down);
     call.control.Caret().Move(move, BeginMove(call, move <= CaretMove::WordRight));
 }
 
@@ -39,6 +51,7 @@ template <int direction>
 void MovePage(const Call& call) {
     TMETextCaret& caret = call.control.Caret();
     const TMETextCaret::Freeze freeze(caret);
+    BringReaderCaret(call);
     caret.MoveRows(direction * call.control.View().RowsInPage(), BeginMove(call));
     call.control.View().ScrollPages(direction);
 }

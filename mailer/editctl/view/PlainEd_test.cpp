@@ -108,6 +108,22 @@ TEST_F(PlainEd, AReadOnlyControlChangesNothingAndLeavesKeysToItsWindow) {
     EXPECT_EQ(tabs.count(), 1);
 }
 
+TEST_F(PlainEd, ReadingGoesOnFromTheRowsInView) {
+    editor.SetText(QString("line\n").repeated(100));
+    editor.SetReadOnly(true);
+    struct {
+        const char* key;
+        int least, most;
+    } const cases[] = {{"Down", 50, 52}, {"Up", 48, 49}, {"PgDown", 55, 70}, {"PgUp", 30, 45}};
+    for (const auto& [key, least, most] : cases) {
+        editor.Caret().SetPosition({0, 0});
+        editor.View().SetTopLine(50);
+        Keys(key);
+        EXPECT_GE(editor.View().TopLine(), least) << key;
+        EXPECT_LE(editor.View().TopLine(), most) << key;
+    }
+}
+
 TEST_F(PlainEd, EscapeRemovesTheMarksOfASearchBeforeItClosesTheWindow) {
     editor.SetText(u"one");
     editor.activateWindow();
