@@ -295,6 +295,24 @@ TEST_F(BrowserView, NeverReadsTheClipboard) {
     QApplication::clipboard()->clear();
 }
 
+TEST_F(BrowserView, LeavesEscapeToItsWindowUnlessAListIsOpen) {
+    ASSERT_TRUE(Show("<select style='width: 200px; height: 100px'><option>One</select>"));
+    QWidget* page = view->GetView().childAt(30, 50);
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, {});
+    QCoreApplication::sendEvent(page, &escape);
+    EXPECT_FALSE(escape.isAccepted());
+
+    const auto findList = [&]() -> QWidget* {
+        for (QWidget* child : view->GetView().findChildren<QWidget*>())
+            if (child->isWindow() && child->isVisible()) return child;
+        return nullptr;
+    };
+    QTest::mouseClick(view->GetView().windowHandle(), Qt::LeftButton, {}, {30, 50});
+    ASSERT_TRUE(Soon(findList));
+    QTest::keyClick(findList(), Qt::Key_Escape);
+    EXPECT_TRUE(Soon([&] { return !findList(); }));
+}
+
 TEST_F(BrowserView, AClickOnThePreviousDocumentDoesNotCancelTheNextOne) {
     for (int round = 0; round < 2; ++round) {
         ASSERT_TRUE(Show("<a style='display: block; height: 200px' href='https://x.test/a'>x</a>"));

@@ -141,8 +141,10 @@ bool FindBar::eventFilter(QObject*, QEvent* event) {
     const QKeyCombination key(pressed.keyboardModifiers() & ~Qt::KeypadModifier, pressed.key());
     const bool isNext = key == QKeyCombination(Qt::Key_Return) || key == QKeyCombination(Qt::Key_Enter) ||
                         key == (Qt::ALT | Qt::Key_Right);
+    const bool isPrevious = key == (Qt::SHIFT | Qt::Key_Return) || key == (Qt::SHIFT | Qt::Key_Enter) ||
+                            key == (Qt::SHIFT | Qt::Key_F3) || key == (Qt::ALT | Qt::Key_Left);
     const bool closes = key == QKeyCombination(Qt::Key_Escape) || key == (Qt::CTRL | Qt::Key_F);
-    if (!isNext && !closes && key != (Qt::ALT | Qt::Key_Left)) return false;
+    if (!isNext && !isPrevious && !closes) return false;
     event->accept();
     if (event->type() == QEvent::KeyPress)
         closes ? SetWanted(false) : Step(isNext ? FindStep::Next : FindStep::Previous);

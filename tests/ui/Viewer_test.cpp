@@ -170,6 +170,21 @@ TEST_F(Viewer, ShowsAReplyAndFindsInIt) {
     EXPECT_THAT(services_->store.History(*account_)->GetHistory("SearchText"), ElementsAre("SATUR"));
 }
 
+TEST_F(Viewer, ShiftFindsThePreviousMatch) {
+    Show(Html("One one"));
+    Fire("MessageFind"_id);
+    auto& search = Find<QComboBox>("eFindText");
+    search.setEditText("one");
+    for (const auto& [key, shift, match] : {std::tuple(Qt::Key_Return, false, "One"),
+                                            {Qt::Key_Return, false, "one"},
+                                            {Qt::Key_Return, true, "One"},
+                                            {Qt::Key_Return, false, "one"},
+                                            {Qt::Key_F3, true, "One"}}) {
+        QTest::keyClick(&search, key, shift ? Qt::ShiftModifier : Qt::NoModifier);
+        EXPECT_EQ(frame_->ActiveViewer()->GetSelectedText(), match);
+    }
+}
+
 TEST_F(Viewer, TheLabelsOfANarrowHeaderCoverNoText) {
     Show(std::string(kHeader) + "Date: Mon, 28 Dec 2026 10:00:00 +0000\r\n\r\ntext");
     const auto& sender = Find<QWidget>("From");

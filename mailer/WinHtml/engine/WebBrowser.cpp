@@ -170,6 +170,11 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() == QEvent::KeyPress) {
             const auto* key = static_cast<const QKeyEvent*>(event);
+            // The engine would keep this key, which closes an open find bar. Only a list in a form needs it.
+            if (key->key() == Qt::Key_Escape && watched == focusProxy()) {
+                event->ignore();
+                return true;
+            }
             if (key->matches(QKeySequence::Paste) ||
                 key->keyCombination() == (Qt::CTRL | Qt::SHIFT | Qt::Key_V))
                 return true;
