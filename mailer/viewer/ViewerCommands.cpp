@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <span>
 
+#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "message/content/ContentLoader.h"
 #include "message/text/Links.h"
@@ -66,8 +67,9 @@ AttachAction ActionOf(const TProperty& property) {
 
 bool IsMailLink(std::string_view link) { return ClassifyLink(link).kind == LinkTarget::Kind::Mail; }
 
-// Returns the addresses in a row of the header as the message has them. On display, long names are cut.
-std::string AddressesIn(const TXHeaderField& row, const TMsgViewFrame& frame) {
+// Returns the address that was clicked in a row of the header, or all if it was none of them. They are as the
+// message has them, because long names are cut on display.
+std::string AddressesIn(const TXHeaderField& row, const QString& clicked, const TMsgViewFrame& frame) {
     const Ref<TMsgContent> content = frame.Content();
     const HeaderFields fields = content ? content->Headers() : HeaderFields();
     // Each field has a row of its own. Those of earlier redirections have none.
@@ -76,11 +78,20 @@ std::string AddressesIn(const TXHeaderField& row, const TMsgViewFrame& frame) {
     auto place = std::ranges::find(rows, row.text, &TXHeaderField::text) - rows.begin();
     for (std::size_t i = 0; i < fields.Count(); ++i) {
         if (!EqualNoCase(fields.Name(i), row.name.toStdString()) || place-- > 0) continue;
-        const std::string text =
-            TRFCAddressList(UnfoldHeader(fields.RawValue(i))).ToText(content->GetCharset());
+        const TRFCAddressList addresses(UnfoldHeader(fields.RawValue(i))), shown(clicked.toStdString());
+        for (const TRFCAddressItem& address : addresses)
+            if (shown.size() == 1 && IsSameAddress(address.GetAddress(), shown[0].GetAddress()))
+                return address.GetFullText(content->GetCharset());
+        const std::string text = addresses.ToText(content->GetCharset());
         return text.empty() ? row.text.toStdString() : text;
     }
-    return row.text.toStdString();
+    return (clicked.isEmpty() ? row.text : clicked).toStdString();
+}
+
+// Returns the address in which a click has placed the cursor.
+QString AddressAtCursor(const TXTRichTextEditor& row) {
+    const TextSpan cursor = row.Selection(), address = cursor.IsEmpty() ? row.LinkAt(cursor.start) : cursor;
+    return row.Text().mid(address.start, address.end - address.start);
 }
 
 // Returns the addresses of a "mailto:" link, or the text itself.
@@ -186,7 +197,7 @@ ViewerCommands::ViewerCommands(TMsgViewFrame& frame)
                 if (auto* editors = services_.interfaces.Find<MessageEditors>())
                     editors->Compose({.folder = frame_.Origin().folder,
                                       .message = frame_.Origin().number,
-                                      .fields = {{"To", AddressesIn(field, frame_)}}});
+                                      .fields = {{"To", AddressesIn(field, link, frame_)}}});
             });
     Publish();
 }
@@ -309,8 +320,9 @@ void ViewerCommands::PrepareHeaderPopup() {
     const TXTHeaderViewerItems& grid = frame_.Header().Grid();
     const QString link = grid.LinkUnderCursor();
     const TXHeaderField* row = grid.FocusedField();
-    headerLink_ =
-        row && row->isAddrList && link == row->text ? AddressesIn(*row, frame_) : link.toStdString();
+    headerLink_ = row && row->isAddrList && link == row->text
+                      ? AddressesIn(*row, AddressAtCursor(*grid.Editor()), frame_)
+                      : link.toStdString();
     const bool isAddress = !headerLink_.empty() && (row->isAddrList || IsMailLink(headerLink_));
     commands_.SetEnabled({"HeaderTextCopy"_id}, grid.Editor() && !grid.Editor()->SelectedText().isEmpty());
     commands_.SetVisible({"HeaderURLOpen"_id}, !headerLink_.empty() && !isAddress);

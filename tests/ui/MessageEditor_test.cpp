@@ -1789,6 +1789,15 @@ TEST_F(MessageEditor, AnAddressOfTheHeaderKeepsItsWholeName) {
     EXPECT_EQ(Newest().GetDraft().Get("To"), "ann@mail.test");
 }
 
+TEST_F(MessageEditor, AClickOnOneOfSeveralRecipientsWritesOnlyToThatOne) {
+    ASSERT_TRUE(FocusMessage(*services, Receive("To: Ann <ann@mail.test>, Bob <bob@x.org>\r\n\r\nHi\r\n")));
+    auto* grid = program->Window().findChild<TXTHeaderViewerItems*>("xtAddr");
+    ASSERT_TRUE(Soon([&] { return grid->FindField("To"); }));
+    emit grid->LinkActivated(*grid->FindField("To"), "Bob <bob@x.org>");
+    ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
+    EXPECT_EQ(Newest().GetDraft().Get("To"), "Bob <bob@x.org>");
+}
+
 TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     const MessageId letter = Receive(kLetter);
     const auto content = MakeRef<TMsgContent>(ParseRFCMessage(kLetter));

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QContextMenuEvent>
 #include <QDragEnterEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -172,6 +173,19 @@ TEST_F(HeaderViewer, AddressesAndUrlsAreLinks) {
     EXPECT_EQ(grid_->LinkUnderCursor(), "https://example.org/off");
     Press(Qt::Key_Return);
     EXPECT_EQ(links, QStringList({"To \"Doe, J\" <j@a.org>", "List https://example.org/off"}));
+}
+
+TEST_F(HeaderViewer, ARightClickOnTheEndOfAnAddressFindsIt) {
+    grid_->AddField({.name = "To", .caption = "To:", .text = "a@a.org, b@b.org", .isAddrList = true});
+    grid_->setContextMenuPolicy(Qt::CustomContextMenu);
+    Show();
+    TXTRichTextEditor& value = Value("To");
+    QTextCursor end(value.document());
+    end.setPosition(int(value.Text().indexOf(',')));
+    const QPoint point(value.cursorRect(end).left() - 1, value.height() / 2);
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, point, value.viewport()->mapToGlobal(point));
+    QApplication::sendEvent(value.viewport(), &menu);
+    EXPECT_EQ(value.LinkAt(value.Selection().start).end, end.position());
 }
 
 TEST_F(HeaderViewer, AnAddressOfDigitsStaysAfterAHebrewName) {

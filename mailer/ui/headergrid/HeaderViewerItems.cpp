@@ -260,9 +260,14 @@ bool TXTHeaderViewerItems::HandleEvent(HeaderRow& row, QEvent& event) {
         case QEvent::ContextMenu: {
             const auto& menu = static_cast<QContextMenuEvent&>(event);
             if (contextMenuPolicy() != Qt::CustomContextMenu) return false;
-            if (menu.reason() == QContextMenuEvent::Mouse && editor.Selection().IsEmpty())
-                editor.setTextCursor(
-                    editor.cursorForPosition(editor.viewport()->mapFromGlobal(menu.globalPos())));
+            if (menu.reason() == QContextMenuEvent::Mouse && editor.Selection().IsEmpty()) {
+                const QPoint point = editor.viewport()->mapFromGlobal(menu.globalPos());
+                QTextCursor cursor = editor.cursorForPosition(point);
+                // The right half of an address's last character belongs to the address, too.
+                if (!editable_ && editor.cursorRect(cursor).x() > point.x())
+                    cursor.movePosition(QTextCursor::Left);
+                editor.setTextCursor(cursor);
+            }
             event.accept();
             emit customContextMenuRequested(mapFromGlobal(menu.globalPos()));
             return true;
