@@ -24,6 +24,7 @@
 #include "html/richtext/RichTextToHtml.h"
 #include "html/richtext/TextQueries.h"
 #include "message/text/Quoting.h"
+#include "ui/base/TextDrag.h"
 
 namespace mailer::editor {
 
@@ -516,6 +517,10 @@ void RichEdit::inputMethodEvent(QInputMethodEvent* event) {
     const QScopedValueRollback ignoring(isIgnoringChanges_, isIgnoringChanges_ || isEmpty);
     if (!isEmpty) FinishLayout(*document_);
     QTextEdit::inputMethodEvent(event);
+}
+
+void RichEdit::mouseMoveEvent(QMouseEvent* event) {
+    if (!EndsScrollingAfterDrag(*this, *event)) QTextEdit::mouseMoveEvent(event);
 }
 
 void RichEdit::mouseReleaseEvent(QMouseEvent* event) {

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDateTimeEdit>
+#include <QDrag>
 #include <QFile>
 #include <QLineEdit>
 #include <QLocale>
@@ -60,6 +61,20 @@ TEST(TextFields, PasteOnlyWhatFits) {
     EXPECT_EQ(line.text(), "Letter");
     memo.paste();
     EXPECT_EQ(memo.toPlainText(), "Letter\n");
+}
+
+// Qt goes on scrolling after it, and reports that as a movement with the button held down.
+TEST(TextFields, ADragOutOfAMemoDoesNotBeginAgain) {
+    TextMemo memo("word");
+    memo.show();
+    memo.selectAll();
+    const QPoint word = memo.cursorRect().center() - QPoint(5, 0), above(word.x(), -50);
+    for (const auto& [type, point] :
+         {std::pair(QEvent::MouseButtonPress, word), {QEvent::MouseMove, above}}) {
+        QMouseEvent event(type, point, memo.mapToGlobal(point), Qt::LeftButton, Qt::LeftButton, {});
+        QApplication::sendEvent(memo.viewport(), &event);
+    }
+    EXPECT_FALSE(memo.findChild<QDrag*>());
 }
 
 TEST(DateFields, TakeWhatIsTypedOverAllParts) {

@@ -13,6 +13,7 @@
 #include <QValidator>
 
 #include "ui/base/Clipboard.h"
+#include "ui/base/TextDrag.h"
 
 namespace mailer {
 
@@ -94,6 +95,10 @@ bool TextMemo::canInsertFromMimeData(const QMimeData* data) const {
 void TextMemo::insertFromMimeData(const QMimeData* data) {
     if (data == QApplication::clipboard()->mimeData() && !IsClipboardAnswering()) return;
     if (data && data->hasText()) QPlainTextEdit::insertFromMimeData(data);
+}
+
+void TextMemo::mouseMoveEvent(QMouseEvent* event) {
+    if (!EndsScrollingAfterDrag(*this, *event)) QPlainTextEdit::mouseMoveEvent(event);
 }
 
 void WatchTextFields() {

@@ -13,6 +13,7 @@ public:
 protected:
     bool canInsertFromMimeData(const QMimeData* data) const override;
     void insertFromMimeData(const QMimeData* data) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
 };
 
 // Makes every text field of the program paste safely, also those that Qt creates: one-line fields replace

@@ -10,6 +10,7 @@
 
 #include "message/text/Links.h"
 #include "ui/base/Colors.h"
+#include "ui/base/TextDrag.h"
 
 namespace mailer {
 
@@ -123,6 +124,7 @@ void TXTRichTextEditor::Activate(TextSpan link) {
 }
 
 void TXTRichTextEditor::mouseMoveEvent(QMouseEvent* event) {
+    if (EndsScrollingAfterDrag(*this, *event)) return;
     QTextEdit::mouseMoveEvent(event);
     SetHotLink(event->buttons() ? TextSpan() : LinkAt(*event));
 }
