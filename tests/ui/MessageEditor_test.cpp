@@ -2641,6 +2641,18 @@ TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>,eve@x.org, carl@x.org");
 }
 
+TEST_F(MessageEditor, WhatIsTypedBehindARecipientIsTheNextOne) {
+    services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
+    for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>"}) {
+        TMsgEditor& editor = Compose({.fields = {{"To", to}}});
+        editor.Focus("To");
+        QTest::keyClick(editor.focusWidget(), Qt::Key_End);
+        Type(editor, "bob");
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(editor.GetDraft().Get("To"), to + ", Bob Lee <bl@x.org>, ");
+    }
+}
+
 TEST_F(MessageEditor, SuggestionsThatArriveLateDoNotAppearInTheNextField) {
     services->settings.Set<"Autocomplete Enabled">(false);
     ASSERT_TRUE(

@@ -1,4 +1,5 @@
 #include <QKeyEvent>
+#include <QRegularExpression>
 
 #include "addrbook/AddressBooks.h"
 #include "core/Ascii.h"
@@ -45,6 +46,15 @@ void Put(TXTRichTextEditor& edit, const AddressToken& typed, const QString& fixe
 
 AddressToken TokenOf(const TXTRichTextEditor& edit) {
     return SplitAtCaret(edit.Text(), edit.Selection().start);
+}
+
+// What is typed behind "Ann <ann@x.org>" is the next recipient. A name in quotes may contain such an address.
+void SeparateAddresses(TXTRichTextEditor& edit) {
+    static const QRegularExpression kNextAddress(
+        R"("(?:[^"\\]|\\.)*(?:"|$)(*SKIP)(*FAIL)|(<[^\s<>"]+@[^\s<>"]+>) *(?=["<\p{L}\p{N}]))");
+    const AddressToken typed = TokenOf(edit);
+    const QString separated = QString(typed.token).replace(kNextAddress, "\\1, ");
+    if (separated != typed.token && typed.rest.trimmed().isEmpty()) Put(edit, typed, separated, {});
 }
 
 bool EndsWithSeparator(QStringView text) {
@@ -119,6 +129,7 @@ std::string TWAGAddrListHandler::GetHistoryName(const TXHeaderField& field) cons
 
 void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     const Settings& settings = owner_.GetServices().settings;
+    if (!isDeleting_) SeparateAddresses(edit);
     const AddressToken typed = TokenOf(edit);
     ++search_;
     bookPosition_ = -1;
