@@ -692,6 +692,20 @@ TEST_F(HtmlEditor, CopiesWholeCells) {
     EXPECT_EQ(Text(), "a\tb\tc");
 }
 
+TEST_F(HtmlEditor, AClickSelectsThePictureUnderIt) {
+    Load("a<img src=cid:p width=80 height=40>b");
+    editor.show();
+    editor.SetCaret(1);
+    const QPoint left = editor.cursorRect().center();
+    for (const auto& [x, selected] : {std::pair(20, 1), {60, 1}, {82, 0}, {200, 0}}) {
+        QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, left + QPoint(x, 0));
+        EXPECT_EQ(editor.textCursor().selectedText().size(), selected) << x;
+    }
+    QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, left + QPoint(60, 0));
+    QTest::keyClick(&editor, Qt::Key_Delete);
+    EXPECT_EQ(Body(), "ab");
+}
+
 TEST_F(HtmlEditor, ShowsTheCaretAfterCutting) {
     Load(Repeated("a<br>", 200));
     editor.resize(400, 200);

@@ -519,14 +519,31 @@ void RichEdit::inputMethodEvent(QInputMethodEvent* event) {
     QTextEdit::inputMethodEvent(event);
 }
 
+// The next key or command is then meant for the picture, and not for the text beside it.
+void RichEdit::SelectPictureAt(QPoint point) {
+    if (textCursor().hasSelection()) return;
+    const QPoint scrolled(horizontalScrollBar()->value(), verticalScrollBar()->value());
+    const QTextBlock block = cursorForPosition(point).block();
+    const QPointF place = point + scrolled - document_->documentLayout()->blockBoundingRect(block).topLeft();
+    for (int i = 0; i < block.layout()->lineCount(); ++i) {
+        const QTextLine line = block.layout()->lineAt(i);
+        if (!line.naturalTextRect().contains(place)) continue;
+        QTextCursor character(block);
+        character.setPosition(block.position() + line.xToCursor(place.x(), QTextLine::CursorOnCharacter));
+        character.movePosition(QTextCursor::NextCharacter, QTextCursor::KeepAnchor);
+        if (character.charFormat().isImageFormat()) return setTextCursor(character);
+    }
+}
+
 void RichEdit::mouseMoveEvent(QMouseEvent* event) {
     if (!EndsScrollingAfterDrag(*this, *event)) QTextEdit::mouseMoveEvent(event);
 }
 
 void RichEdit::mouseReleaseEvent(QMouseEvent* event) {
     QTextEdit::mouseReleaseEvent(event);
-    if (event->button() == Qt::LeftButton && event->modifiers() == Qt::ControlModifier)
-        OpenLinkAt(event->pos());
+    if (event->button() != Qt::LeftButton) return;
+    if (event->modifiers() == Qt::ControlModifier) OpenLinkAt(event->pos());
+    if (!event->modifiers()) SelectPictureAt(event->pos());
 }
 
 void RichEdit::mouseDoubleClickEvent(QMouseEvent* event) {
@@ -537,10 +554,13 @@ void RichEdit::mouseDoubleClickEvent(QMouseEvent* event) {
 void RichEdit::contextMenuEvent(QContextMenuEvent* event) {
     QPoint point = event->globalPos();
     const QTextCursor clicked = cursorForPosition(event->pos()), caret = textCursor();
-    if (event->reason() == QContextMenuEvent::Keyboard)
+    if (event->reason() == QContextMenuEvent::Keyboard) {
         point = viewport()->mapToGlobal(cursorRect().bottomLeft());
-    else if (clicked.position() < caret.selectionStart() || clicked.position() > caret.selectionEnd())
-        setTextCursor(clicked);
+    } else {
+        if (clicked.position() < caret.selectionStart() || clicked.position() > caret.selectionEnd())
+            setTextCursor(clicked);
+        SelectPictureAt(event->pos());
+    }
     emit BeforePopup();
     popup_ ? popup_->popup(point) : QTextEdit::contextMenuEvent(event);
 }

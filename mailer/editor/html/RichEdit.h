@@ -101,6 +101,8 @@ private:
     void EndLink();
     void LeaveLink();
     bool OpenLinkAt(QPoint point);
+    // Does nothing if there is a selection already.
+    void SelectPictureAt(QPoint point);
     bool TakesHtml() const { return isHtml_ && !takesOnlyText; }
 
     const bool isHtml_;
