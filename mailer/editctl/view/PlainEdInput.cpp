@@ -23,6 +23,21 @@ bool IsTyping(const QKeyEvent& event) {
            !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
 }
 
+// Whether the key writes or deletes something at the caret.
+bool IsEditing(const QKeyEvent& event) {
+    switch (event.key()) {
+        case Qt::Key_Delete:
+            return event.modifiers() != Qt::ShiftModifier; // That cuts what is selected.
+        case Qt::Key_Backspace:
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+        case Qt::Key_Tab:
+            return true;
+        default:
+            return IsTyping(event);
+    }
+}
+
 QMenu* MakeDefaultMenu(TPlainEdW& control) {
     auto* menu = new QMenu(&control);
     menu->setObjectName("EditorPopup");
@@ -87,6 +102,7 @@ void TPlainEdW::keyPressEvent(QKeyEvent* event) {
     const int key = event->key();
     if (key == Qt::Key_Shift) parts_->rightShift = event->nativeVirtualKey() == kRightShiftKeysym;
     if (key == Qt::Key_Escape && !Search().Matches().empty()) return Search().ClearSearchResults();
+    if (IsEditing(*event) && !IsReadOnly()) parts_->transfer.LeaveSelection();
     const bool isLeftToWindow =
         ((key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Tab) && IsReadOnly()) ||
         (key == Qt::Key_Tab && !GetOption(EditOption::WantTabs));
@@ -107,6 +123,7 @@ void TPlainEdW::keyPressEvent(QKeyEvent* event) {
 void TPlainEdW::inputMethodEvent(QInputMethodEvent* event) {
     if (IsReadOnly()) return event->ignore();
     const QString& committed = event->commitString();
+    if (!committed.isEmpty() || !event->preeditString().isEmpty()) parts_->transfer.LeaveSelection();
     if (event->replacementLength() > 0) {
         const TextPos caret = Caret().Position();
         const int from = std::max(0, caret.column + event->replacementStart());

@@ -193,6 +193,27 @@ TEST_F(PlainEd, ARightClickChoosesThePlaceForPasting) {
     }
 }
 
+TEST_F(PlainEd, ARightClickChoosesThePlaceForTyping) {
+    for (const auto& [key, text] :
+         {std::pair("1", "one t1wo"), {"Backspace", "one wo"}, {"Del", "one to"}, {"Shift+Del", " two"}}) {
+        editor.SetText(u"one two");
+        editor.Caret().Select(TextSpan::OnLine(0, 0, 3));
+        QTest::mouseClick(editor.viewport(), Qt::RightButton, {}, At({0, 5}));
+        Keys(key);
+        EXPECT_EQ(Text(), text);
+    }
+}
+
+TEST_F(PlainEd, APersistentSelectionStaysWhileTheUserTypesElsewhere) {
+    editor.SetOption(EditOption::PersistentSelection, true);
+    editor.SetOption(EditOption::OverwriteSelection, false);
+    editor.SetText(u"one two");
+    editor.Caret().Select(TextSpan::OnLine(0, 0, 3));
+    Keys("End 1 Backspace 2");
+    EXPECT_EQ(Text(), "one two2");
+    EXPECT_EQ(editor.GetSelText(), "one");
+}
+
 TEST_F(PlainEd, LinksOpenWithCtrlOrInAReadOnlyControl) {
     editor.SetText(u"see https://example.org/a, now");
     const QSignalSpy clicks(&editor, &TPlainEdW::LinkClicked);

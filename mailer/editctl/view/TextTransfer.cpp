@@ -85,6 +85,7 @@ void TextTransfer::PasteQuoted(const QString& initials) {
 // A right click outside the selected text keeps it for the menu's other commands, but new text is meant for
 // the place that was clicked.
 void TextTransfer::LeaveSelection() {
+    if (!control_.GetOption(EditOption::OverwriteSelection)) return; // New text replaces nothing.
     const TextPos position = control_.Caret().Position();
     const auto isThere = [position](const TMETextSelection& selection) {
         return selection.Span().start <= position && position <= selection.Span().end;

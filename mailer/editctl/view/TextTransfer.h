@@ -30,6 +30,8 @@ public:
     void Paste();
     void PasteFormatted();
     void PasteQuoted(const QString& initials);
+    // Clears a selection that the caret has left. Call this before the user changes the text at the caret.
+    void LeaveSelection();
     // Inserts the text that is selected anywhere on the desktop.
     void PasteSelectionAt(TextPos position);
     // Returns when the drag has ended. The control may be gone by then.
@@ -40,7 +42,6 @@ protected:
 
 private:
     std::unique_ptr<QMimeData> SelectionData() const;
-    void LeaveSelection();
     Qt::DropAction DragOver(const Drop& drop);
     bool TakeText(const Drop& drop);
     TextPos DropPosition(QPoint point) const;
