@@ -146,15 +146,7 @@ refuse('UID MOVE', 'NO [NOPERM] Permission denied'); cut('UID COPY')
 TEST_P(BesideAPhone, AnUploadDeletedDuringAnInterruptionSparesTheOriginal) {
     if (GetParam() == std::string_view("gmail")) return; // It removes what is marked as deleted at once.
     const ProviderServer second(GetParam());
-    const Ref<TUser> bob = *engine->store.AddAccount("Bob");
-    bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
-    bob->Set(AccountProperty::MailServer, ProviderServer::kHost);
-    bob->Set(AccountProperty::ImapPort, second.ImapPort());
-    bob->Set(AccountProperty::ReceiveConnection, 0);
-    bob->Set(AccountProperty::PlainLoginAllowed, true);
-    bob->SetUserName(ImapServer::kUser);
-    bob->SetPassword(ImapServer::kPassword);
-    engine->service->Update();
+    const Ref<TUser> bob = AddBob(second);
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");
     second.Python(R"(

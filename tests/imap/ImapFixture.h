@@ -165,6 +165,18 @@ protected:
         Connect(server->ImapPort());
     }
     std::string Other(const std::string& script) override { return server->Python(script); }
+    Ref<TUser> AddBob(const ProviderServer& other) {
+        const Ref<TUser> bob = *engine->store.AddAccount("Bob");
+        bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+        bob->Set(AccountProperty::MailServer, ProviderServer::kHost);
+        bob->Set(AccountProperty::ImapPort, other.ImapPort());
+        bob->Set(AccountProperty::ReceiveConnection, 0);
+        bob->Set(AccountProperty::PlainLoginAllowed, true);
+        bob->SetUserName(ImapServer::kUser);
+        bob->SetPassword(ImapServer::kPassword);
+        engine->service->Update();
+        return bob;
+    }
 
     std::optional<ProviderServer> server;
 };

@@ -854,6 +854,21 @@ TEST_P(AmongLabels, AMessageThatTheServerHasFiledBeforeGetsItsMemo) {
     EXPECT_EQ((*sent.Handle()->OpenBase()->GetMessage(Find(sent).front()))->Memo(), "Call Bob");
 }
 
+TEST_P(AmongLabels, AMessageWhoseTextTheServerDoesNotTakeStaysInTheOtherAccount) {
+    const ProviderServer second("small");
+    const Ref<TUser> bob = AddBob(second);
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    // A mailing list has removed the photo from the copy that the server has.
+    Other("add('[Gmail]/Alle Nachrichten', 'a')");
+    second.Python("add('INBOX', 'a', body='with a photo'); add('INBOX', 'b')");
+    TMailFolder& source = *engine->store.Folders(*bob).Inbox();
+    ASSERT_EQ(Synced(source), "a: b:");
+    EXPECT_TRUE(MoveByHand(source, Inbox(), "").AllDone());
+    EXPECT_TRUE(Eventually([&] { return second.Python("show('INBOX')") == "a:D"; }))
+        << second.Python("show('INBOX')");
+    engine.reset();
+}
+
 class WithoutIdle : public Provider {};
 INSTANTIATE_TEST_SUITE_P(Profiles, WithoutIdle, ::testing::Values("yahoo"));
 
@@ -912,15 +927,7 @@ TEST_P(OnTheRoad, NothingWaitsForAServerThatHasBeenAwayForLong) {
 
 TEST_P(OnTheRoad, TheExitWaitsForNoFolderOfAServerThatIsAway) {
     const ProviderServer second(GetParam());
-    const Ref<TUser> bob = *engine->store.AddAccount("Bob");
-    bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
-    bob->Set(AccountProperty::MailServer, ProviderServer::kHost);
-    bob->Set(AccountProperty::ImapPort, second.ImapPort());
-    bob->Set(AccountProperty::ReceiveConnection, 0);
-    bob->Set(AccountProperty::PlainLoginAllowed, true);
-    bob->SetUserName(ImapServer::kUser);
-    bob->SetPassword(ImapServer::kPassword);
-    engine->service->Update();
+    const Ref<TUser> bob = AddBob(second);
     second.Python("add('INBOX', 'a'); mark('INBOX', 'a', '\\\\Deleted')");
     Other("leave()");
     const auto result = engine->Await<FolderJobResult>([&](auto done) {

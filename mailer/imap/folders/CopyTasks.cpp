@@ -75,6 +75,21 @@ Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector
     return connection.IsBroken() ? found : Status();
 }
 
+// Gmail keeps the first of several messages with the same Message-ID, and names it as the new one. Then the
+// original may be the only one with this text.
+void CompareSizes(TImapThread& connection, const Mirror& target, std::vector<Transfer>& transfers) {
+    const auto named = Choose(transfers, [](const Transfer& each) { return each.isNamedAsNew; });
+    std::vector<Uid> uids;
+    for (const Transfer* transfer : named) uids.push_back(transfer->newUid);
+    std::map<Uid, std::uint64_t> sizes;
+    if (!named.empty() && connection.Select(target))
+        std::ignore = connection.Fetch(uids, "UID RFC822.SIZE", [&](TImapMessage& message) {
+            sizes[message.uid] = message.size;
+            return Status();
+        });
+    for (Transfer* transfer : named) transfer->isNamedAsNew = sizes[transfer->newUid] == transfer->size;
+}
+
 void MarkSent(std::vector<Transfer>& transfers) {
     for (Transfer& transfer : transfers)
         if (transfer.stage == Stage::Waiting) transfer.stage = Stage::Sent;
@@ -673,6 +688,7 @@ Status TImapStoreTask::Run(TImapThread& connection) {
     }
     if (auto filed = FileUploads(connection); !filed)
         LogError("IMAP", "filing uploads: " + filed.error().text);
+    if (connection.GetClient().Has("X-GM-EXT-1")) CompareSizes(connection, target_.GetMirror(), transfers_);
     return done;
 }
 
