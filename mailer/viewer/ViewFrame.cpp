@@ -691,9 +691,13 @@ AttachmentRequest TMsgViewFrame::RequestFor(std::vector<Ref<TAttach>> parts) {
     return request;
 }
 
-bool TMsgViewFrame::MayDeleteAttachments() const {
+std::vector<Ref<TAttach>> TMsgViewFrame::DeletableOf(std::vector<Ref<TAttach>> parts) const {
     const TMailFolder* folder = services_.store.FindFolderByNumber(ShownMessage().folder);
-    return folder && !folder->IsTemporary() && !isShowOnly_;
+    if (!folder || folder->IsTemporary() || isShowOnly_) return {};
+    std::erase_if(parts, [wrapped = FindWrappedMessage(*content_)](const Ref<TAttach>& part) {
+        return part->isInline && part == wrapped;
+    });
+    return parts;
 }
 
 void TMsgViewFrame::ShowOnly() {
@@ -705,8 +709,8 @@ void TMsgViewFrame::ShowOnly() {
 }
 
 void TMsgViewFrame::RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts) {
-    if (action != AttachAction::Delete || MayDeleteAttachments())
-        environment_.attachments.Run(action, RequestFor(std::move(parts)));
+    if (action == AttachAction::Delete) parts = DeletableOf(std::move(parts));
+    environment_.attachments.Run(action, RequestFor(std::move(parts)));
 }
 
 }

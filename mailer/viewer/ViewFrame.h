@@ -129,8 +129,9 @@ public:
     std::vector<Ref<TAttach>> SelectedAttachments() const;
     AttachmentRequest RequestFor(std::vector<Ref<TAttach>> parts);
     void RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts);
-    // Returns false also for a message file, whose temporary copy is lost with its window.
-    bool MayDeleteAttachments() const;
+    // Leaves out the message that a mailing list has wrapped, because that is the text. Returns nothing for a
+    // message file, whose temporary copy is lost with its window.
+    std::vector<Ref<TAttach>> DeletableOf(std::vector<Ref<TAttach>> parts) const;
     // For a dialog that only shows a message: hides what a message list would carry out, and keeps the user
     // from deleting attachments.
     void ShowOnly();

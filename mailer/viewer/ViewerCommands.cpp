@@ -287,7 +287,7 @@ void ViewerCommands::PublishAttachments() {
         if (value) commands_.SetVisible({onObject}, !isDefault);
     }
     commands_.SetVisible({"DelCurAttachAction"_id, "AttachedObjectsDelete"_id},
-                         hasAny && frame_.MayDeleteAttachments());
+                         !frame_.DeletableOf(frame_.Attachments()).empty());
 }
 
 void ViewerCommands::PublishPictures() {

@@ -309,7 +309,8 @@ TEST_F(Focus, AnOpenedMessageFileTakesNoMarks) {
     ASSERT_TRUE(Soon([&] { return ActionOf(*window, "MsgReply")->isEnabled(); }));
     for (const char* command : {"mMsgFlagFlagged", "MoreTags", "MessageDelete"})
         EXPECT_FALSE(ActionOf(*window, command)->isEnabled()) << command;
-    EXPECT_FALSE(window->findChild<TMsgViewFrame*>()->MayDeleteAttachments());
+    const auto* frame = window->findChild<TMsgViewFrame*>();
+    EXPECT_TRUE(frame->DeletableOf(frame->Attachments()).empty());
 }
 
 }

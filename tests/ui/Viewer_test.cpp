@@ -279,10 +279,13 @@ TEST_F(Viewer, SteppingThroughThePartsComesRoundToTheFirst) {
 TEST_F(Viewer, OpensTheMessageThatAListHasPutBeforeItsFooter) {
     const std::string message = "Content-Type: message/rfc822\r\nContent-Disposition: ",
                       text = "\r\n\r\nSubject: a\r\n\r\nNo school";
+    const TProperty& deletion = *frame_->Commands().FindProperty("DelCurAttachAction"_id);
     Show(Mixed({message + "inline" + text, "\r\nfooter"}));
     EXPECT_TRUE(Shows("No school"));
+    EXPECT_FALSE(deletion.IsVisible()); // Only the footer would be left.
     Show(Mixed({message + "attachment" + text, "\r\nSee above"}));
     EXPECT_TRUE(Shows("See above"));
+    EXPECT_TRUE(deletion.IsVisible());
 }
 
 TEST_F(Viewer, DropsOvertakenLoads) {
@@ -590,7 +593,7 @@ TEST_F(Viewer, ShowsAttachedMessagesToALimitedDepth) {
     ASSERT_TRUE(Shows("inner text"));
     SavePicture(program_.Window(), "viewer-attached");
     TMsgViewFrame& inner = dynamic_cast<TMsgInViewer&>(*frame_->ActiveViewer()).Frame();
-    EXPECT_FALSE(inner.MayDeleteAttachments());
+    EXPECT_THAT(inner.DeletableOf(frame_->Attachments()), IsEmpty());
     EXPECT_EQ(inner.Origin(), frame_->ShownMessage()) << "This decides who sends what is written from here.";
     MessageId copy;
     inner.WithStoredMessage([&](MessageId stored) { copy = stored; });
