@@ -298,9 +298,10 @@ void OptionCommands::ShowHeader(TProperty& choice) {
     const PropertyValue position = choice.LastSelectionChange();
     if (position < 0 || position >= std::ssize(fields)) return;
     const QString& name = fields[static_cast<std::size_t>(position)].name;
-    // Hiding the row that has the focus moves that, which sets the menu to the rows that are still visible.
+    // Hiding the row that has the focus moves that first, which sets the menu while the row is still visible.
     const bool isShown = choice.IsSelected(position);
     editor_.Header().ShowField(name, isShown);
+    ShowHeaderState();
 
     // Rows that only this message has brought up do not go into the setting.
     Settings& settings = editor_.GetServices().settings;

@@ -2462,6 +2462,16 @@ TEST_F(MessageEditor, TheTagsAreShownOnlyIfTheMessageHasSome) {
     EXPECT_TRUE(isShown());
 }
 
+TEST_F(MessageEditor, ALineThatIsHiddenWithTheFocusLosesItsTick) {
+    TMsgEditor& editor = Compose();
+    editor.Focus("Subject");
+    TProperty& lines = *editor.Commands().FindProperty("HeadersView"_id);
+    const PropertyValue subject = lines.Selection().back();
+    lines.SetSelected(subject, false);
+    EXPECT_FALSE(editor.Header().FindField("Subject")->visible);
+    EXPECT_FALSE(lines.IsSelected(subject));
+}
+
 TEST_F(MessageEditor, AClickBetweenTheSubjectAndTheTextIsMeantForTheText) {
     TMsgEditor& editor = Compose();
     editor.Focus("To");
