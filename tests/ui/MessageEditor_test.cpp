@@ -2367,6 +2367,17 @@ TEST_F(MessageEditor, CtrlShiftVPastesWithoutFormattingInEveryKind) {
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("> pasted"));
 }
 
+TEST_F(MessageEditor, CtrlShiftVAttachesCopiedFiles) {
+    std::ofstream(home / "a.txt") << "content";
+    auto* files = new QMimeData;
+    files->setUrls({QUrl::fromLocalFile(QString::fromStdString((home / "a.txt").string()))});
+    QGuiApplication::clipboard()->setMimeData(files);
+    services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
+    TMsgEditor& editor = Compose();
+    editor.Body().ExecCommand(EditCommand::PasteNoFormat);
+    EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
+}
+
 TEST_F(MessageEditor, ChoosingAFontSizeWithTheArrowKeysKeepsTheSelectedText) {
     services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
     TMsgEditor& editor = Compose();

@@ -14,6 +14,7 @@
 #include "ui/base/Lng.h"
 #include "ui/definitions/Properties.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/widgets/DragAndDrop.h"
 
 namespace mailer::editor {
 
@@ -285,6 +286,8 @@ void RunRichCommand(RichEdit& editor, EditCommand command, const TProperty* sour
             if (ReadClipboard()) editor.paste();
             return;
         case EditCommand::PasteNoFormat:
+            if (const QMimeData* data = ReadClipboard(); data && !DroppedFiles(*data).isEmpty())
+                return editor.paste(); // The text of copied files is only their paths.
             return editor.InsertText(ReadClipboardText());
         case EditCommand::Delete:
             return editor.Edit(&QTextCursor::removeSelectedText);
