@@ -50,9 +50,9 @@ ErrorKind KindOf(int errorNumber) {
     }
 }
 
-int OpenHandle(const fs::path& path, int flags) {
+int OpenHandle(const fs::path& path, int flags, mode_t permissions = 0600) {
     int handle;
-    do handle = ::open(path.c_str(), flags | kFileFlags, 0600);
+    do handle = ::open(path.c_str(), flags | kFileFlags, permissions);
     while (handle < 0 && errno == EINTR);
     return handle;
 }
@@ -95,7 +95,7 @@ Error SystemError(std::string_view what, int errorNumber) {
                  std::string(what) + ": " + std::generic_category().message(errorNumber));
 }
 
-Result<std::unique_ptr<File>> File::Open(const fs::path& path, OpenMode mode) {
+Result<std::unique_ptr<File>> File::Open(const fs::path& path, OpenMode mode, mode_t permissions) {
     const int flags = mode == OpenMode::Read        ? O_RDONLY
                       : mode == OpenMode::Write     ? O_RDWR
                       : mode == OpenMode::CreateNew ? O_RDWR | O_CREAT | O_EXCL
@@ -104,7 +104,7 @@ Result<std::unique_ptr<File>> File::Open(const fs::path& path, OpenMode mode) {
     // Opening a pipe would wait for its other end.
     if (::stat(path.c_str(), &info) == 0 && S_ISFIFO(info.st_mode))
         return SystemError(FormatText(NamedText::SystemCannotOpen, path.string()), ENOTSUP);
-    const int handle = OpenHandle(path, flags);
+    const int handle = OpenHandle(path, flags, permissions);
     if (handle < 0) return LastError(NamedText::SystemCannotOpen, path.native());
     if (::fstat(handle, &info) == 0 && S_ISDIR(info.st_mode)) {
         ::close(handle);

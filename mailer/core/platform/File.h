@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <chrono>
 #include <filesystem>
 #include <memory>
@@ -21,10 +23,11 @@ enum class OpenMode {
     CreateNew, // reads and writes; must not exist
 };
 
-// An open file. New files are created with mode 0600.
+// An open file. Unless the caller sets other permissions, only the user can read a new one.
 class File final : public ByteFile {
 public:
-    static Result<std::unique_ptr<File>> Open(const std::filesystem::path& path, OpenMode mode);
+    static Result<std::unique_ptr<File>> Open(const std::filesystem::path& path, OpenMode mode,
+                                              mode_t permissions = 0600);
     // Creates an unnamed file in the system's temporary folder; it disappears when closed.
     static Result<std::unique_ptr<File>> Temporary();
     ~File() override;

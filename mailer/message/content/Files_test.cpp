@@ -86,6 +86,16 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
     EXPECT_EQ(Trim(text->Parts()[0]->ReadText().ValueOr("")), "nothing here") << "a text can still be read";
 }
 
+TEST(SaveAttachment, LeavesItToTheUmaskWhoMayReadTheFile) {
+    const TestFolder folder;
+    const mode_t before = ::umask(027);
+    for (const IfExists ifExists : {IfExists::Refuse, IfExists::Replace}) {
+        const Result<fs::path> saved = SaveAttachment(*File("1", "a.txt"), folder.Path(), ifExists);
+        EXPECT_TRUE(saved && fs::status(*saved).permissions() == fs::perms(0640));
+    }
+    ::umask(before);
+}
+
 TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
     const TestFolder runtime, home;
     setenv("XDG_RUNTIME_DIR", runtime.Path().c_str(), 1);
