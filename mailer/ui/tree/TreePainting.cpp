@@ -67,15 +67,20 @@ void TXTVColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
     }
     if (room.width() <= 0) return;
 
-    const QString text = GetText(cell.node, cell.data, cell.columnId).left(kMaxShownText);
+    QString text = GetText(cell.node, cell.data, cell.columnId).left(kMaxShownText);
+    for (const QChar space : {u'\t', u'\r', u'\n'}) text.replace(space, u' ');
     const QString shown =
         painter.fontMetrics().elidedText(text, cell.look.elide, room.width(), Qt::TextSingleLine);
     // An elided text starts at the leading edge, so that its beginning is visible.
     const Qt::Alignment wanted = shown == text ? cell.look.alignment : Qt::AlignLeading;
     const auto alignment = QStyle::visualAlignment(direction, wanted | Qt::AlignVCenter);
     painter.setPen(cell.color);
-    painter.drawText(QStyle::visualRect(direction, cell.rect, room),
-                     int(alignment | Qt::AlignAbsolute) | Qt::TextSingleLine, shown);
+    // Emoji and other scripts may come from taller fonts, by whose height Qt would centre the whole text.
+    const QFontMetrics metrics = painter.fontMetrics();
+    const QRect line = QStyle::alignedRect(Qt::LeftToRight, alignment | Qt::AlignAbsolute,
+                                           {metrics.horizontalAdvance(shown), metrics.height()},
+                                           QStyle::visualRect(direction, cell.rect, room));
+    painter.drawText(line.left(), line.top() + metrics.ascent(), shown);
 }
 
 TreeLook TXTreeView::LookOf(TreeNode node, int columnId) const {

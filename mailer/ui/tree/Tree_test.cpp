@@ -340,6 +340,15 @@ TEST_F(TreeView, CheckBoxes) {
     EXPECT_EQ(view.Nodes().GetCheckedList().size(), 3u);
 }
 
+TEST_F(TreeView, TabsAndLineBreaksLookLikeSpaces) {
+    Add({"a b"});
+    const QImage expected = view.grab().toImage();
+    for (const char* text : {"a\tb", "a\rb", "a\nb"}) {
+        words[0] = text;
+        EXPECT_TRUE(view.grab().toImage() == expected) << text;
+    }
+}
+
 TEST_F(TreeView, EditsInPlace) {
     Add({"a", "b"});
     const auto editor = [&] { return view.findChild<QLineEdit*>("cellEditor"); };
