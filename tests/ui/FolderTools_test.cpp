@@ -225,6 +225,9 @@ TEST_F(FolderTools, ASearchThatFindsNothingNamesTheConditionsOfTheOtherPage) {
     EXPECT_THAT(hint(), HasSubstr(": Message has attachments\n"));
     EXPECT_EQ(Find({.searchText = "&\r\n00:coffee"}), Subjects{});
     EXPECT_THAT(hint(), testing::Not(HasSubstr("attachments")));
+    // More may be found in the subjects.
+    EXPECT_EQ(Find({.searchText = "&\r\n00:tea"}), Subjects{"letter"});
+    EXPECT_THAT(hint(), HasSubstr("Only the texts"));
 }
 
 TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {

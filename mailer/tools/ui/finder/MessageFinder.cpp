@@ -247,10 +247,10 @@ void TMessageFinder::ShowSearchState() {
 
     constexpr std::size_t kMaxLines = 4; // The tooltip has all of them.
     std::vector<std::string> lines = state.problems;
-    const bool foundNothing = !state.isRunning && !state.wasStopped && state.found == 0;
-    if (foundNothing && SearchesOnlyTexts(all_.lastSearchText_))
+    const bool isComplete = !state.isRunning && !state.wasStopped;
+    if (isComplete && SearchesOnlyTexts(all_.lastSearchText_))
         lines.insert(lines.begin(), GetLng(NamedText::FinderNoSubjects));
-    if (foundNothing && !narrowedBy_.empty())
+    if (isComplete && state.found == 0 && !narrowedBy_.empty())
         lines.insert(lines.begin(), FormatText(NamedText::FinderNarrowed, narrowedBy_));
     problems_->setToolTip(LiteralToolTip(QString::fromStdString(Join(lines, "\n"))));
     if (const std::size_t count = lines.size(); count > kMaxLines) {
