@@ -482,6 +482,7 @@ TEST(Styles, FollowQuoteLevelsTheHeaderAndTheSignatureThroughEdits) {
     };
     EXPECT_EQ(styles(), "7858;;42A;31;0;0;6;B;");
     EXPECT_EQ(GetLineStyle(LineKind::Body, u"Settings > General").prefixLength, 0);
+    EXPECT_EQ(GetLineStyle(LineKind::Header, u"\tfor <a@b.org>; Fri, 01 Jan 2027 04:51:43").prefixLength, 0);
     EXPECT_EQ(editor.text.GetLinkAt({0, 15}), u"msgid:a@b.org");
     editor->ReplaceText({{6, 0}, {6, 1}}, u"x");
     editor->ReplaceText({{0, 0}, {0, 0}}, u"To: x\n");

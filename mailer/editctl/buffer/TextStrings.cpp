@@ -22,6 +22,9 @@ TextStyle LinkStyleIn(TextStyle body) {
     }
 }
 
+// Whether the line continues the header field above it.
+bool IsFolded(std::u16string_view line) { return line.starts_with(u' ') || line.starts_with(u'\t'); }
+
 // A mark grows with text that is typed inside it or at either end, and shrinks with text that is deleted.
 void ShiftMarks(TWMESpellWords& marks, int from, int to, int inserted) {
     const int growth = inserted - (to - from);
@@ -41,7 +44,7 @@ bool IsLinkStyle(TextStyle style) { return style == TextStyle::Link || style >= 
 LineStyle GetLineStyle(LineKind kind, std::u16string_view line) {
     if (kind == LineKind::Signature) return {.body = TextStyle::Signature};
     if (kind == LineKind::Header) {
-        const int nameLength = line.starts_with(u' ') ? 0 : static_cast<int>(line.find(u':') + 1);
+        const int nameLength = IsFolded(line) ? 0 : static_cast<int>(line.find(u':') + 1);
         return {TextStyle::HeaderName, nameLength, TextStyle::HeaderValue};
     }
     const std::u16string_view prefix = kind == LineKind::Body ? GetQuotePrefix(line) : std::u16string_view();
@@ -114,7 +117,7 @@ LineKind TWEmailTextStrings::GetLineKind(int line) const {
 std::u16string_view TWEmailTextStrings::GetLinkPrefix(int line) const {
     if (GetLineKind(line) != LineKind::Header) return {};
     // A long list of references is folded over several lines.
-    while (line > 0 && Get(line).starts_with(u' ')) --line;
+    while (line > 0 && IsFolded(Get(line))) --line;
     const std::string field = Utf8Of(Get(line).substr(0, Get(line).find(u':')));
     std::string_view name = Trim(field);
     if (StartsWithNoCase(name, "X-")) name.remove_prefix(2);
