@@ -12,6 +12,7 @@
 #include <QRadioButton>
 #include <QTabWidget>
 #include <QWheelEvent>
+#include <csignal>
 #include <fstream>
 #include <random>
 #include <set>
@@ -695,6 +696,15 @@ TEST_F(FolderTools, ExtractionNamesMessagesWithoutTheirText) {
     WindowHand(*window).Click("bOK");
     ASSERT_TRUE(Soon([&] { return !window; }));
     EXPECT_THAT(told, HasSubstr("could not be read: 1"));
+}
+
+TEST_F(FolderTools, AQuestionOfAnExtractionLetsTheProgramEnd) {
+    const MessageId message =
+        Add("Inbox", "a",
+            "Content-Type: application/pdf; name=a.pdf\r\nContent-Disposition: attachment\r\n\r\n.");
+    OpenAttachmentExtractor(*services, &program.Window(), {message}, false);
+    WhenOpen([](QWidget&) { std::raise(SIGTERM); });
+    QCoreApplication::exec();
 }
 
 TEST_F(FolderTools, MaintenanceReportsWhatItDid) {

@@ -151,46 +151,52 @@ private:
     }
 
     Decision AskForName(const fs::path& file, const Error* failure) override {
-        const auto decision = std::make_shared<Decision>();
-        const auto ask = [=, this, alive = alive_, text = failure ? failure->text : std::string()] {
-            if (alive && isVisible()) *decision = Ask(file, text);
-        };
-        return services_.mainQueue.Call(ask, stop_) ? *decision : Decision{};
+        // The program may end between two questions, and could not be stopped within a loop on its main
+        // thread.
+        for (std::string text = failure ? failure->text : std::string();; text.clear()) {
+            const auto ask = [=, this, alive = alive_] {
+                return alive && isVisible() ? Ask(file, text) : Decision{};
+            };
+            const auto decision = services_.mainQueue.Call(ask, stop_);
+            if (!decision) return {};
+            if (*decision) return **decision;
+        }
     }
 
-    Decision Ask(const fs::path& file, const std::string& failure) {
+    // Returns nothing if the user goes back from the last question.
+    std::optional<Decision> Ask(const fs::path& file, const std::string& failure) {
         if (!failure.empty()) {
             const Answer answer = ShowConfirmation(this, {.text = GetLng(NamedText::ExtractOtherName),
                                                           .buttons = Buttons::YesSkipCancel,
                                                           .icon = PromptIcon::Warning,
                                                           .preset = Answer::Yes,
                                                           .details = failure});
-            if (answer != Answer::Yes) return {answer == Answer::No ? Decision::Skip : Decision::Abort};
+            if (answer != Answer::Yes)
+                return Decision{answer == Answer::No ? Decision::Skip : Decision::Abort};
         }
         const QFileInfo proposed(QString::fromStdString(file.string()));
         // The extension comes from the message, and the filter has a syntax of its own.
         const QString suffix = proposed.suffix();
         const bool hasType =
             !suffix.isEmpty() && std::ranges::all_of(suffix, [](QChar c) { return c.isLetterOrNumber(); });
-        for (;;) {
-            TSaveDialog dialog;
-            dialog.title = Lng(NamedText::ExtractSaveAs);
-            dialog.initialDir = proposed.path();
-            dialog.fileName = proposed.fileName();
-            dialog.defaultExtension = hasType ? suffix : QString();
-            const std::string extension = "." + suffix.toStdString();
-            dialog.filter =
-                hasType ? QString::fromStdString(FormatText(NamedText::ExtractFilter,
-                                                            "." + suffix.toUpper().toStdString(), extension))
-                        : Lng(NamedText::ExtractAllFiles);
-            if (dialog.Execute(this)) return {Decision::Save, dialog.fileName.toStdString()};
-            const Answer answer = ShowConfirmation(
-                this, {.text = FormatText(NamedText::ExtractAbortOrSkip, OnOneLine(file.filename().string())),
-                       .buttons = Buttons::AbortSkipCancel,
-                       .icon = PromptIcon::Question,
-                       .preset = Answer::No});
-            if (answer != Answer::Cancel) return {answer == Answer::No ? Decision::Skip : Decision::Abort};
-        }
+        TSaveDialog dialog;
+        dialog.title = Lng(NamedText::ExtractSaveAs);
+        dialog.initialDir = proposed.path();
+        dialog.fileName = proposed.fileName();
+        dialog.defaultExtension = hasType ? suffix : QString();
+        const std::string extension = "." + suffix.toStdString();
+        dialog.filter = hasType
+                            ? QString::fromStdString(FormatText(
+                                  NamedText::ExtractFilter, "." + suffix.toUpper().toStdString(), extension))
+                            : Lng(NamedText::ExtractAllFiles);
+        if (dialog.Execute(this)) return Decision{Decision::Save, dialog.fileName.toStdString()};
+        const Answer answer = ShowConfirmation(
+            this, {.text = FormatText(NamedText::ExtractAbortOrSkip, OnOneLine(file.filename().string())),
+                   .buttons = Buttons::AbortSkipCancel,
+                   .icon = PromptIcon::Question,
+                   .preset = Answer::No});
+        if (answer == Answer::Cancel) return std::nullopt;
+        return Decision{answer == Answer::No ? Decision::Skip : Decision::Abort};
     }
 
     Services& services_;
