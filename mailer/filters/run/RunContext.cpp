@@ -22,6 +22,16 @@ bool MayRun(const TMessageFilter& rule, unsigned mode) {
     return rule.isManual ? (mode & RunMode::Manual) != 0 : !(mode & RunMode::OnlyManual);
 }
 
+// Whether a rule that has matched keeps the later ones from running. One that was begun and left empty does
+// not: it matches all mail, so no later rule would ever run.
+bool IsLastToRun(const TMsgFilterList& set, std::size_t index) {
+    const TMessageFilter& rule = *set.GetEntries()[index].rule;
+    const bool isForAllMail =
+        rule.GetCondition().Members().empty() && !(rule.folderFlags & TMessageFilter::OnlyListedFolders);
+    const bool doesNothing = rule.actions.empty() && set.GetSubtreeEnd(index) == index + 1;
+    return !rule.isContinue && !(isForAllMail && doesNothing);
+}
+
 }
 
 RunContext::RunContext(const RuleServices& itsServices, SortingOffices& offices,
@@ -176,7 +186,7 @@ void RuleRun::RunSets(std::span<const RuleSetKind> kinds) {
             isInSharedSet_ = &set == &rules.SetsOf(kind).shared;
             cause_ = CauseOf(kind);
             isForNewMail_ = kind == RuleSetKind::Incoming && (mode_ & ~RunMode::Manual) == 0;
-            isStopped_ = RunFilterRule(set, index, mode_, 0) && !set.GetEntries()[index].rule->isContinue;
+            isStopped_ = RunFilterRule(set, index, mode_, 0) && IsLastToRun(set, index);
             return true;
         });
     }
@@ -259,7 +269,7 @@ void RuleRun::RunSubRules(const TMsgFilterList& set, std::size_t parent, unsigne
         ++counters.subRulesTested;
         if (!RunFilterRule(set, i, mode, depth)) continue;
         ++counters.subRulesMatched;
-        if (!set.GetEntries()[i].rule->isContinue) return;
+        if (IsLastToRun(set, i)) return;
     }
 }
 

@@ -112,8 +112,8 @@ TEST_F(Rules, WalkSharedRulesThenTheTree) {
     rules.offices.TakeOverRule(ann, "s");
     Use(Rule("miss", "0`2`0`other") + ">" + Rule("orphan", "") + Rule("stray", "{0\n}\n0`2`0`x", "Delete") +
         Rule("unread", "0`22`", "Delete") + Rule("parent", "", "UID: p|IsContinue") + ">" +
-        Rule("first", "", "IsContinue") + ">>" + Rule("deep", "") + ">" + Rule("second", "") + ">" +
-        Rule("third", "") + Rule("last", "") + Rule("never", ""));
+        Rule("first", "", "IsContinue") + ">>" + Rule("deep", "") + ">" + Rule("second", "0`21`") + ">" +
+        Rule("third", "") + Rule("last", "0`21`") + Rule("never", ""));
     const ArrivedMessage outcome = rules.Receive({Mail("a")}).at(0);
     EXPECT_THAT(outcome.log, ElementsAre("shared", "parent", "first", "deep", "second", "last"));
     EXPECT_THAT(outcome.report, HasSubstr("(processed by \"shared\", \"parent\""));
@@ -125,6 +125,23 @@ TEST_F(Rules, WalkSharedRulesThenTheTree) {
     SortingOffices(office.store).FindRuleByUid(ann, "");
     EXPECT_THAT(TakeNotices(),
                 ElementsAre(HasSubstr("\"stray\" does not run"), HasSubstr("\"unread\" does not run")));
+}
+
+// Somebody has chosen "New filter" and left it at that.
+TEST_F(Rules, ThatWereLeftEmptyKeepNoOthersFromRunning) {
+    TMsgFilterList list = rules.Parse(Rule("empty", "0") + Rule("parent", "0", "IsContinue") + ">" +
+                                      Rule("empty", "0") + ">" + Rule("flags", "0", "Flag") + ">" +
+                                      Rule("never", "0") + Rule("here", "0") + Rule("never", "0"));
+    // This one leaves the mail of a folder alone.
+    auto restricted = std::make_shared<TMessageFilter>(*list.GetEntries()[5].rule);
+    TFolderIDList ids;
+    ids.Add(*tree.Inbox());
+    restricted->folders = ids.GetText(office.store);
+    restricted->folderFlags = TMessageFilter::OnlyListedFolders;
+    list.SetRule(5, restricted);
+    ASSERT_TRUE(rules.offices.SetFilterList(ann, RuleSetKind::Incoming, list));
+    EXPECT_THAT(rules.Receive({Mail("a")}).at(0).log,
+                ElementsAre("empty", "parent", "empty", "flags", "here"));
 }
 
 TEST_F(Rules, FollowModesAndFolderRestrictions) {
