@@ -106,9 +106,11 @@ public:
         std::string remainder; // follows it, selected
     };
     // Returns the next (`step` 1) or previous (-1) recipient that starts with `token`, wrapping around.
-    // `position` keeps the place between calls; start with -1.
+    // `position` keeps the place between calls; start with -1. If any of the `preferred` recipients match,
+    // the first of those is returned instead.
     std::optional<Completion> CompleteFromBooks(const TUser* account, std::string_view token, Scope scope,
-                                                int step, int& position);
+                                                int step, int& position,
+                                                const std::vector<std::string>& preferred = {});
 
     // ---- Adding and removing. `groups` are handles joined with "+"; both work on the account's book.
 

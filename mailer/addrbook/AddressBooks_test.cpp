@@ -138,8 +138,10 @@ TEST_F(Books, CompleteNamesAddressesAndGroups) {
     EXPECT_THAT(Suggestions("mith"), ElementsAre());
 
     int position = -1;
-    const auto complete = [&](std::string_view token, int step) {
-        const auto found = books_.CompleteFromBooks(account_.get(), token, Scope::AllBooks, step, position);
+    const auto complete = [&](std::string_view token, int step,
+                              const std::vector<std::string>& preferred = {}) {
+        const auto found =
+            books_.CompleteFromBooks(account_.get(), token, Scope::AllBooks, step, position, preferred);
         return found ? found->matched + "|" + found->remainder : "none";
     };
     EXPECT_EQ(complete("sm", 1), "\"Sm|ith, Ann\" <ANN@x.org>");
@@ -149,6 +151,14 @@ TEST_F(Books, CompleteNamesAddressesAndGroups) {
     EXPECT_EQ(complete("éTIENNE <s", 1), "Étienne <s|mithy@x.org>");
     EXPECT_EQ(complete("fri", 1), "Fri|ends <list>");
     EXPECT_EQ(complete("x", 1), "none");
+
+    // Whom the user has written to last goes first.
+    ASSERT_TRUE(books_.DefaultBook()->AddItem({"Frida", "frida@x.org"}));
+    position = -1;
+    EXPECT_EQ(complete("sm", 1, {"Smudge <smudge@y.org>", "SMITHY@x.org", "ann@x.org"}), "sm|ithy@x.org");
+    EXPECT_EQ(complete("fri", 1, {"Friends <list>"}), "Fri|ends <list>");
+    position = -1;
+    EXPECT_EQ(complete("fri", 1, {"Fritz <fritz@y.org>"}), "Fri|da <frida@x.org>");
 }
 
 TEST_F(Books, RemoveAnAddressAsFarAsAsked) {

@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "addrbook/AddressBooks.h"
 #include "addrbook/TextNames.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/NameList.h"
 #include "core/SearchFolding.h"
 #include "core/Texts.h"
@@ -65,6 +67,22 @@ std::optional<AddressBooks::Completion> Complete(const TAddressItem& contact, in
             return AddressBooks::Completion{text.substr(0, quote + *length), text.substr(quote + *length)};
     }
     return std::nullopt;
+}
+
+// Returns the index of the match that comes first in `recipients`, or -1 if none of them matches.
+int FindFirst(const std::vector<std::string>& recipients,
+              const std::vector<AddressBooks::Completion>& matches) {
+    const auto keyOf = [](std::string_view recipient) {
+        const NameAndAddress parts = ExtractAddrInfo(recipient);
+        // All groups have the address "list".
+        return AddressKey(parts.address.find('@') == parts.address.npos ? parts.name : parts.address);
+    };
+    std::map<std::string, int> indexes;
+    for (int i = 0; i < std::ssize(matches); ++i)
+        indexes.emplace(keyOf(matches[i].matched + matches[i].remainder), i);
+    for (const std::string& recipient : recipients)
+        if (const auto found = indexes.find(keyOf(recipient)); found != indexes.end()) return found->second;
+    return -1;
 }
 
 // Returns the indexes of a contact's addresses with the default one first.
@@ -263,9 +281,9 @@ void AddressBooks::SearchContacts(const TUser* account, std::string_view text, S
     }
 }
 
-std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(const TUser* account,
-                                                                        std::string_view token, Scope scope,
-                                                                        int step, int& position) {
+std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(
+    const TUser* account, std::string_view token, Scope scope, int step, int& position,
+    const std::vector<std::string>& preferred) {
     const std::string key = FoldCase(token);
     // The name as it is stored: without the quote and the address that may have been typed around it.
     const std::string_view typed = std::string_view(key).substr(key.starts_with('"'));
@@ -275,7 +293,7 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(const TU
     // Forwards, the search ends at the wanted match. Backwards, or to wrap around, it needs the last one.
     const int wanted = step < 0 ? position - 1 : position + 1;
     std::vector<Completion> matches;
-    const auto isDone = [&] { return wanted >= 0 && wanted < std::ssize(matches); };
+    const auto isDone = [&] { return preferred.empty() && wanted >= 0 && wanted < std::ssize(matches); };
     for (const BookPtr& book : SearchOrder(account, scope)) {
         const auto contents = book->Contents();
         for (const ContactPtr& contact : contents->Contacts()) {
@@ -291,7 +309,8 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(const TU
         }
     }
     if (matches.empty()) return std::nullopt;
-    position = isDone() ? wanted : step < 0 ? static_cast<int>(matches.size()) - 1 : 0;
+    const int first = FindFirst(preferred, matches);
+    position = first >= 0 ? first : isDone() ? wanted : step < 0 ? static_cast<int>(matches.size()) - 1 : 0;
     return matches[position];
 }
 

@@ -2608,6 +2608,27 @@ TEST_F(MessageEditor, EnterPrefersThePersonWhoseNameBeginsWithWhatIsTyped) {
     }
 }
 
+TEST_F(MessageEditor, TheListBeginsWithThePersonWhomTheFieldProposes) {
+    const char* const sue = "\"Lee, Sue\" <sue@x.org>";
+    for (const char* contact :
+         {"Anton <anton@x.org>", "Anna <anna@x.org>", "Bert <bert@x.org>", "\"Lee, Tom\" <tom@x.org>", sue})
+        ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, contact));
+    for (const char* recent : {sue, "Anna <anna@x.org>", "Berta <berta@x.org>"}) // Berta is no contact.
+        services->store.History(*account)->AddEntry("TO History", recent);
+    const std::pair<const char*, const char*> cases[] = {
+        {"an", "Anna <anna@x.org>"}, {"bert", "Bert <bert@x.org>"}, {"lee", sue}};
+    for (const auto& [typed, first] : cases)
+        for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Tab}) {
+            TMsgEditor& editor = Compose({});
+            const auto& list = *editor.findChild<QListWidget*>("dropDown");
+            Type(editor, typed);
+            ASSERT_TRUE(Soon([&] { return list.count() == 2; })) << typed;
+            EXPECT_EQ(list.item(0)->text().toStdString(), first);
+            QTest::keyClick(editor.focusWidget(), key);
+            EXPECT_EQ(editor.GetDraft().Get("To"), std::string(first) + (key == Qt::Key_Tab ? "" : ", "));
+        }
+}
+
 TEST_F(MessageEditor, TheAddressBookGetsWhatIsTypedAfterTheKeyThatOpensIt) {
     TMsgEditor& editor = Compose({});
     editor.Focus("To");
@@ -2641,14 +2662,14 @@ TEST_F(MessageEditor, ACommaTakesTheOnlyPersonWhoseNameBeginsSo) {
 }
 
 TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
-    for (const char* known : {"Bob Lee <bl@x.org>", "Bob Cox <bob@x.org>"})
+    for (const char* known : {"Bob Lee <bl@x.org>", "Bob Cox <bob@x.org>", "Bob Abel <abel@x.org>"})
         services->store.History(*account)->AddEntry("TO History", known);
     ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
         nullptr, "Bob Abel <abel@x.org>"));
     for (const char* typed : {"bob", "bob@"}) { // With "bob", Bob Abel is proposed in the field, too.
         TMsgEditor& editor = Compose({});
         Type(editor, typed);
-        QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Down}) QTest::keyClick(editor.focusWidget(), key);
         Type(editor, ", eve@x.org");
         EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>, eve@x.org");
     }
@@ -2657,7 +2678,7 @@ TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
     editor.Focus("To");
     for (const Qt::Key key : {Qt::Key_Home, Qt::Key_Delete}) QTest::keyClick(editor.focusWidget(), key);
     Type(editor, "bob");
-    QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Down}) QTest::keyClick(editor.focusWidget(), key);
     Type(editor, ",eve@x.org");
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>,eve@x.org, carl@x.org");
 }

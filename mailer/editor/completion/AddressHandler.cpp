@@ -145,12 +145,13 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
         !isComplete) {
         const Sources sources(settings.Get<"AutoComplete Source">());
         if (!(sources.history && CompleteFromHistory(edit, typed)) && sources.books)
-            CompleteFromBooks(edit, typed, 1, sources.onlyOwnBook);
+            CompleteFromBooks(edit, typed, 1, sources.onlyOwnBook, GetRecentRecipients());
     }
     if (isComplete)
         owner_.Grid().ShowSuggestions({});
     else if (settings.Get<"Address Suggestions">())
-        Suggest(typed.token);
+        Suggest(typed.token.mid(typed.token.startsWith(u'"')),
+                edit.SelectedText().isEmpty() ? QString() : TokenOf(edit).token + edit.SelectedText());
 }
 
 QStringList TWAGAddrListHandler::GetKnownAddresses() {
@@ -171,6 +172,14 @@ bool TWAGAddrListHandler::IsKnownAddress(const QString& token) {
            });
 }
 
+std::vector<std::string> TWAGAddrListHandler::GetRecentRecipients() {
+    const Settings& settings = owner_.GetServices().settings;
+    std::vector<std::string> recipients;
+    if (settings.Get<"Address Suggestions">() && Sources(settings.Get<"Address Suggestion Source">()).history)
+        for (const QString& address : GetKnownAddresses()) recipients.push_back(address.toStdString());
+    return recipients;
+}
+
 bool TWAGAddrListHandler::CompleteFromHistory(TXTRichTextEditor& edit, const AddressToken& typed) {
     if (!typed.after.isEmpty()) return false;
     for (const QString& address : GetKnownAddresses())
@@ -183,11 +192,11 @@ bool TWAGAddrListHandler::CompleteFromHistory(TXTRichTextEditor& edit, const Add
 }
 
 void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const AddressToken& typed, int step,
-                                            bool onlyOwnBook) {
+                                            bool onlyOwnBook, const std::vector<std::string>& preferred) {
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     if (!books) return;
     if (const auto found = books->CompleteFromBooks(&owner_.Account(), typed.token.toStdString(),
-                                                    ScopeOf(onlyOwnBook), step, bookPosition_)) {
+                                                    ScopeOf(onlyOwnBook), step, bookPosition_, preferred)) {
         if (!typed.token.startsWith(u'"')) edit.setProperty(kAddedQuote, found->matched.starts_with('"'));
         Put(edit, typed, QString::fromStdString(found->matched), QString::fromStdString(found->remainder));
         typed_ = typed.token;
@@ -198,7 +207,7 @@ void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const Addre
     }
 }
 
-void TWAGAddrListHandler::Suggest(const QString& token) {
+void TWAGAddrListHandler::Suggest(const QString& token, const QString& proposed) {
     const Sources sources(owner_.GetServices().settings.Get<"Address Suggestion Source">());
     // An address that is complete needs no list, which would cover the next field.
     const auto isTyped = [token](const QString& text) {
@@ -216,6 +225,8 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
                 (BeginsWith(text, searched) ? known : others).append(text);
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     const bool searchesBooks = books && sources.books;
+    // Enter takes whom the field proposes, so the list begins with them.
+    if (!proposed.isEmpty() && (searchesBooks || known.contains(proposed))) suggestions_.append(proposed);
     AddSuggestions(suggestions_, searchesBooks ? known : known + others);
     owner_.Grid().ShowSuggestions(suggestions_);
     if (!searchesBooks) return;

@@ -103,9 +103,14 @@ private:
     QStringList GetKnownAddresses();
     // Returns whether the text is the whole address of somebody in the history or in an address book.
     bool IsKnownAddress(const QString& token);
+    // Returns the single addresses of the history, the latest first; none if the list shows no history.
+    std::vector<std::string> GetRecentRecipients();
     bool CompleteFromHistory(TXTRichTextEditor& edit, const AddressToken& typed);
-    void CompleteFromBooks(TXTRichTextEditor& edit, const AddressToken& typed, int step, bool onlyOwnBook);
-    void Suggest(const QString& token);
+    // The first of the `preferred` recipients who fits is proposed before all others.
+    void CompleteFromBooks(TXTRichTextEditor& edit, const AddressToken& typed, int step, bool onlyOwnBook,
+                           const std::vector<std::string>& preferred = {});
+    // `proposed` is the completion in the field, if any.
+    void Suggest(const QString& token, const QString& proposed);
     void AddToAddressBook();
     QString ExpandNicknames(const QString& text) const;
 
