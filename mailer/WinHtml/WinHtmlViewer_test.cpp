@@ -21,8 +21,10 @@
 namespace mailer::winhtml {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 class BrowserView : public testing::Test, public viewer::PartViewerHost {
 protected:
@@ -100,11 +102,14 @@ TEST_F(BrowserView, APictureOfAnotherDocumentIsNeverRequested) {
     EXPECT_TRUE(Soon([&] { return requested.contains("cid:own"); }));
     EXPECT_THAT(requested, ElementsAre("cid:own"));
 
-    std::string pictures;
-    for (int i = 0; i < 30; ++i) pictures += "<img src='cid:" + std::to_string(i) + "'>";
     for (int round = 0; round < 10; ++round) {
-        view->LoadPart({.text = pictures + std::to_string(round)});
+        const std::string name = "cid:" + std::to_string(round) + '.';
+        std::string pictures;
+        for (int i = 0; i < 30; ++i) pictures += "<img src='" + name + std::to_string(i) + "'>";
+        view->LoadPart({.text = pictures});
+        requested.clear();
         QTest::qWait(5 * round);
+        EXPECT_THAT(requested, Each(StartsWith(name)));
     }
     EXPECT_TRUE(Show("The last one"));
 }

@@ -121,6 +121,9 @@ public:
         // Redirecting it a second time crashes the engine.
         else if (DocumentServer::IsPicture(url))
             request.block(!url.toString().startsWith(prefix));
+        // The previous document may still be asking. Its pictures would count as those of the next message.
+        else if (request.initiator().host() != DocumentServer::AddressOf(key).host())
+            request.block(true);
         else if (url.scheme() != "data")
             request.redirect(QUrl(prefix + AsWritten(url).toEncoded().toHex()));
     }
