@@ -442,6 +442,19 @@ TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
     }
 }
 
+TEST_F(HtmlEditor, UndoingWhatWasTypedLeavesWhatWasPasted) {
+    for (const bool isPlain : {false, true}) {
+        Load("a");
+        editor.moveCursor(QTextCursor::End);
+        isPlain ? editor.InsertText("b") : Paste("b");
+        Type("c");
+        editor.undo();
+        EXPECT_EQ(Body(), "ab");
+        editor.undo();
+        EXPECT_EQ(Body(), "a");
+    }
+}
+
 TEST_F(HtmlEditor, WhatIsTypedAfterAPastedLinkDoesNotBelongToIt) {
     for (const char* pasted : {"<i>x</i> www.x.org", "<i>x</i> <a href='https://www.x.org'>www.x.org</a>"}) {
         Load("");

@@ -54,6 +54,10 @@ void BreakQuotation(QTextCursor& cursor, const QTextBlockFormat& rest) {
     cursor.setBlockCharFormat({});
 }
 
+// Call this at the end of an insertion. Qt would undo it together with what is typed behind it, unless there
+// is another change in between.
+void EndUndoStep(QTextCursor& cursor) { cursor.setBlockFormat(cursor.blockFormat()); }
+
 // Returns the format of the first selected character.
 QTextCharFormat FirstFormat(const QTextCursor& selection) {
     QTextCursor first = selection;
@@ -298,7 +302,12 @@ void RichEdit::SetBackground(PageBackground background) {
 }
 
 void RichEdit::InsertText(const QString& text) {
-    Edit([&](QTextCursor& cursor) { cursor.insertText(WithoutReservedCharacters(text)); });
+    Edit([&](QTextCursor& cursor) {
+        cursor.beginEditBlock();
+        cursor.insertText(WithoutReservedCharacters(text));
+        EndUndoStep(cursor);
+        cursor.endEditBlock();
+    });
 }
 
 bool RichEdit::InsertPicture(std::optional<Picture> picture) {
@@ -365,6 +374,7 @@ void RichEdit::insertFromMimeData(const QMimeData* data) {
         cursor.beginEditBlock();
         PasteData(cursor, *data, TakesHtml(), look_, isForeignDrop_);
         if (isHtml_) DetectURLAtCaret(cursor, look_.link);
+        EndUndoStep(cursor);
         cursor.endEditBlock();
     });
     LeaveLink();
