@@ -444,15 +444,29 @@ TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
 
 TEST_F(HtmlEditor, UndoingWhatWasTypedLeavesWhatWasPasted) {
     for (const bool isPlain : {false, true}) {
-        Load("a");
-        editor.moveCursor(QTextCursor::End);
+        Load("ad<br>e");
+        PlaceBefore("d");
         isPlain ? editor.InsertText("b") : Paste("b");
         Type("c");
         editor.undo();
-        EXPECT_EQ(Body(), "ab");
+        EXPECT_EQ(Body(), "abd<br>e");
         editor.undo();
-        EXPECT_EQ(Body(), "a");
+        EXPECT_EQ(Body(), "ad<br>e");
+        editor.redo();
+        Type("c");
+        EXPECT_EQ(Body(), "abcd<br>e");
     }
+}
+
+TEST_F(HtmlEditor, PastingNothingChangesNoSelectedParagraph) {
+    Load("<ul><li>a</ul><center>b</center>c");
+    const std::string before = Body();
+    editor.selectAll();
+    auto* data = new QMimeData;
+    data->setData("application/x-unknown", "x");
+    QGuiApplication::clipboard()->setMimeData(data);
+    editor.paste();
+    EXPECT_EQ(Body(), before);
 }
 
 TEST_F(HtmlEditor, WhatIsTypedAfterAPastedLinkDoesNotBelongToIt) {
@@ -545,6 +559,34 @@ TEST_F(HtmlEditor, WrapsNoPreformattedLine) {
     }
     Load("<p style='white-space: pre-wrap'>" + words + "</p>");
     EXPECT_EQ(editor.Document().GetWrappedText(80).count("\r\n"), 1);
+}
+
+TEST_F(HtmlEditor, TabMovesTheItemsOfAList) {
+    Load("<ol><li>a<li>b<li>c<li>d</ol>");
+    const std::string flat = Body();
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(&editor, key, modifiers);
+        return Body();
+    };
+    SelectCells("a", "c");
+    EXPECT_EQ(press(Qt::Key_Tab), flat) << "There is no item above";
+    SelectCells("b", "d");
+    EXPECT_EQ(press(Qt::Key_Tab), "<ol><li>a</li><ol><li>b</li><li>c</li></ol><li>d</li></ol>");
+    EXPECT_EQ(press(Qt::Key_Tab, Qt::ShiftModifier), flat);
+    PlaceBefore("d");
+    press(Qt::Key_Tab);
+    editor.moveCursor(QTextCursor::End);
+    press(Qt::Key_Return);
+    EXPECT_EQ(press(Qt::Key_Return), "<ol><li>a</li><li>b</li><li>c</li><ol><li>d</li></ol><li></li></ol>");
+}
+
+TEST_F(HtmlEditor, UndoingATabInAListLeavesTheCaretThere) {
+    Load("<ul><li>a<li>b<li>c</ul>");
+    PlaceBefore("b");
+    QTest::keyClick(&editor, Qt::Key_Tab);
+    editor.undo();
+    Type("x");
+    EXPECT_EQ(Body(), "<ul><li>a</li><li>xb</li><li>c</li></ul>");
 }
 
 TEST_F(HtmlEditor, EnterInterruptsAQuotation) {

@@ -54,9 +54,56 @@ void BreakQuotation(QTextCursor& cursor, const QTextBlockFormat& rest) {
     cursor.setBlockCharFormat({});
 }
 
-// Call this at the end of an insertion. Qt would undo it together with what is typed behind it, unless there
-// is another change in between.
-void EndUndoStep(QTextCursor& cursor) { cursor.setBlockFormat(cursor.blockFormat()); }
+// Changes nothing, but undoing or redoing a step that begins and ends with it puts the caret here. After a
+// change of formats alone, Qt would put it behind all paragraphs concerned.
+void MarkPlace(QTextCursor& cursor) {
+    cursor.insertText(" ");
+    cursor.deletePreviousChar();
+}
+
+// Call this at the end of an insertion that began at `start`. Qt would undo it together with what is typed
+// behind it, unless there is another change in between.
+void EndUndoStep(QTextCursor& cursor, int start) {
+    const bool hasInserted = !cursor.hasSelection() && cursor.position() > start;
+    if (hasInserted) MarkPlace(cursor);
+}
+
+// Returns no list in a table, where Tab leads to the next cell.
+QTextList* ListOf(const QTextBlock& block) {
+    return !block.isValid() || QTextCursor(block).currentTable() ? nullptr : block.textList();
+}
+
+// Moves the selected items to a list within the item above them, or with `isBack` out of such a list. Returns
+// false if they are in no such list, or if the selection is within the text of an item.
+bool MoveListItems(const QTextCursor& cursor, bool isBack) {
+    const int start = cursor.selectionStart(), end = cursor.selectionEnd();
+    const QTextBlock first = cursor.document()->findBlock(start);
+    const QTextList *list = ListOf(first), *above = ListOf(first.previous());
+    const bool isWithinText = start > first.position() && end < first.position() + first.length();
+    if (!list || isWithinText || (isBack && list->format().indent() <= 1)) return false;
+    if (!isBack && (!above || above->format().indent() < list->format().indent())) return true;
+
+    QTextCursor caret = cursor;
+    caret.clearSelection();
+    caret.beginEditBlock();
+    MarkPlace(caret);
+    for (QTextBlock item = first; item == first || (item.isValid() && item.position() < end);
+         item = item.next()) {
+        if (!ListOf(item)) continue;
+        QTextListFormat format;
+        format.setStyle(item.textList()->format().style());
+        format.setIndent(std::max(item.textList()->format().indent() + (isBack ? -1 : 1), 1));
+        QTextBlock other = item.previous();
+        while (ListOf(other) && ListOf(other)->format().indent() > format.indent()) other = other.previous();
+        if (ListOf(other) && ListOf(other)->format().indent() == format.indent())
+            ListOf(other)->add(item);
+        else
+            QTextCursor(item).createList(format);
+    }
+    MarkPlace(caret);
+    caret.endEditBlock();
+    return true;
+}
 
 // Returns the format of the first selected character.
 QTextCharFormat FirstFormat(const QTextCursor& selection) {
@@ -303,9 +350,10 @@ void RichEdit::SetBackground(PageBackground background) {
 
 void RichEdit::InsertText(const QString& text) {
     Edit([&](QTextCursor& cursor) {
+        const int start = cursor.selectionStart();
         cursor.beginEditBlock();
         cursor.insertText(WithoutReservedCharacters(text));
-        EndUndoStep(cursor);
+        EndUndoStep(cursor, start);
         cursor.endEditBlock();
     });
 }
@@ -371,10 +419,11 @@ void RichEdit::insertFromMimeData(const QMimeData* data) {
     if (data && data->hasUrls() && takeFiles && takeFiles(*data)) return;
     if (!data) return;
     Edit([&](QTextCursor& cursor) {
+        const int start = cursor.selectionStart();
         cursor.beginEditBlock();
         PasteData(cursor, *data, TakesHtml(), look_, isForeignDrop_);
         if (isHtml_) DetectURLAtCaret(cursor, look_.link);
-        EndUndoStep(cursor);
+        EndUndoStep(cursor, start);
         cursor.endEditBlock();
     });
     LeaveLink();
@@ -456,6 +505,8 @@ bool RichEdit::HandleTab(const QKeyEvent& key) {
             RunTableCommand(last, EditCommand::InsertRowBelow);
             last.movePosition(QTextCursor::NextCell);
         });
+    else if (MoveListItems(cursor, isBack))
+        ensureCursorVisible();
     else if (!isBack)
         return false;
     else if (isSignalConnected(QMetaMethod::fromSignal(&RichEdit::BackTabPressed)))
@@ -493,7 +544,7 @@ void RichEdit::StartParagraph(bool splitsTable) {
         if (QuoteLevelOf(format) > 0) {
             BreakQuotation(cursor, format);
         } else if (cursor.currentList() && line.isEmpty()) {
-            cursor.setBlockFormat({});
+            if (!MoveListItems(cursor, true)) cursor.setBlockFormat({});
         } else if (!prefix.isEmpty() && cursor.atBlockEnd()) {
             cursor.insertBlock(format, {});
         } else {
