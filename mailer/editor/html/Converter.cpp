@@ -485,7 +485,9 @@ private:
                                [&](char16_t c) { text += c == QChar::Nbsp ? QChar(u' ') : QChar(c); });
         text = options_.keepsMarks ? text.remove(QChar(0xFDD0)).remove(QChar(0xFDD1))
                                    : WithoutReservedCharacters(text);
-        const QTextCharFormat format = CharFormat(item, context);
+        QTextCharFormat format = CharFormat(item, context);
+        if (options_.isOwn && format.isAnchor() && format.anchorHref() == WithScheme(text))
+            format.setAnchorHref(TargetOfShown(text));
         const QStringList lines = text.split(html::kLineEndChar);
         for (qsizetype i = 0; i < lines.size(); ++i) {
             if (i > 0) AddLineEnd(context);
@@ -555,7 +557,8 @@ private:
         QString target = item.link < 0 ? QString() : TextOf(source_.links[item.link].href);
         if (HidesText(target)) target.clear();
         target.remove(u'\r').remove(u'\n');
-        if (!target.isEmpty() && target != kTypedLink && !html::IsScriptAddress(target.toStdString()))
+        if (!target.isEmpty() && !target.startsWith(kTypedLink) &&
+            !html::IsScriptAddress(target.toStdString()))
             format.setAnchorHref(target);
         if (!format.properties().isEmpty()) format.setAnchor(true);
         return format;

@@ -469,6 +469,41 @@ TEST_F(HtmlEditor, PastingNothingChangesNoSelectedParagraph) {
     EXPECT_EQ(Body(), before);
 }
 
+TEST_F(HtmlEditor, ACorrectedAddressIsAlsoTheTarget) {
+    for (const bool isSaved : {false, true}) {
+        Load("");
+        editor.Edit([](QTextCursor& cursor) { InsertMarkedText(cursor, "an@x.org", {}); });
+        const std::string page = Page();
+        if (isSaved) editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, page, {.isOwn = true}); });
+        PlaceBefore("n@x.org");
+        Type("n");
+        EXPECT_THAT(Body(), HasSubstr("<a href=\"mailto:ann@x.org\"")) << isSaved;
+        Select("ann@x.org");
+        Type("Ann");
+        EXPECT_EQ(Body(), "Ann");
+    }
+}
+
+TEST_F(HtmlEditor, AnAddressStaysTheTargetWhenItsTextIsNoAddressAnyMore) {
+    const auto open = [&](std::string_view page) {
+        editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, page, {.isOwn = true}); });
+    };
+    const auto link = [](const char* text) {
+        return HasSubstr("<a href=\"mailto:ann@x.org\">" + std::string(text));
+    };
+    const std::string ann = "<a href='mailto:ann@x.org'>ann@x.org</a>";
+    open(ann);
+    Type("Mail: ");
+    EXPECT_THAT(Body(), link("Mail: ann@x.org"));
+    open(ann);
+    Select("@x.org");
+    QTest::keyClick(&editor, Qt::Key_Delete);
+    EXPECT_THAT(Body(), link("ann"));
+    open("<ul><li>" + ann + "<br><a href='mailto:bob@x.org'>bob@x.org</a></ul>");
+    EXPECT_THAT(Body(), link("ann@x.org"));
+    EXPECT_THAT(Body(), HasSubstr("<a href=\"mailto:bob@x.org\">bob@x.org</a>"));
+}
+
 TEST_F(HtmlEditor, WhatIsTypedAfterAPastedLinkDoesNotBelongToIt) {
     for (const char* pasted : {"<i>x</i> www.x.org", "<i>x</i> <a href='https://www.x.org'>www.x.org</a>"}) {
         Load("");

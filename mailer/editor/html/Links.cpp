@@ -35,6 +35,11 @@ QString WithScheme(const QString& address) {
     return (address.startsWith(u"ftp.", Qt::CaseInsensitive) ? "ftp://" : "https://") + address;
 }
 
+QString TargetOfShown(const QString& address) {
+    const QString target = WithScheme(address);
+    return target == "mailto:" + address ? kTypedLink + target : target;
+}
+
 QTextCharFormat LinkFormat(const QString& target, const QColor& color) {
     QTextCharFormat format;
     format.setAnchor(true);
@@ -54,21 +59,20 @@ QTextCharFormat WithoutLink(QTextCharFormat format) {
     return format;
 }
 
+// Reading the whole paragraph would be too slow for a paragraph with thousands of addresses.
 QTextCursor SelectLink(const QTextDocument& document, int position) {
     const QTextBlock block = document.findBlock(position);
-    QString target;
-    int start = 0, end = 0;
-    for (auto item = block.begin(); block.isValid() && !item.atEnd(); ++item) {
-        const QTextFragment fragment = item.fragment();
-        if (const QString own = fragment.charFormat().anchorHref(); own != target) {
-            if (end > position) break;
-            target = own;
-            start = fragment.position();
-        }
-        end = fragment.position() + fragment.length();
-    }
-    QTextCursor link(block);
-    if (target.isEmpty() || position < start || position >= end) return link;
+    QTextCursor link(block), place(block);
+    const auto targetAt = [&](int character) {
+        place.setPosition(character + 1);
+        return place.charFormat().anchorHref();
+    };
+    const int first = block.position(), last = first + block.length() - 1;
+    const QString target = block.isValid() && position < last ? targetAt(position) : QString();
+    if (target.isEmpty()) return link;
+    int start = position, end = position + 1;
+    while (start > first && targetAt(start - 1) == target) --start;
+    while (end < last && targetAt(end) == target) ++end;
     link.setPosition(start);
     link.setPosition(end, QTextCursor::KeepAnchor);
     return link;
@@ -77,12 +81,15 @@ QTextCursor SelectLink(const QTextDocument& document, int position) {
 QString LinkTargetOf(const QTextDocument& document, int position) {
     const QTextBlock block = document.findBlock(position);
     if (!block.isValid() || position + 1 >= block.position() + block.length()) return {};
-    // SelectLink reads the whole paragraph, which is too slow to do for each of its links.
     QTextCursor after(block);
     after.setPosition(position + 1);
     const QString target = after.charFormat().anchorHref();
-    return target == kTypedLink ? WithScheme(SelectLink(document, position).selectedText().trimmed())
-                                : target;
+    if (!target.startsWith(kTypedLink)) return target;
+    // The text may have got words beside the address, or be only the name that was before the "@".
+    const QString text = SelectLink(document, position).selectedText().trimmed(), former = target.mid(1);
+    const bool isWord =
+        !kClosing.contains(text.right(1)) && std::ranges::none_of(text, [](QChar c) { return c.isSpace(); });
+    return isWord && (IsEmailAddress(text) || !IsEmailAddress(former)) ? WithScheme(text) : former;
 }
 
 void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {
@@ -100,7 +107,7 @@ void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {
     link.setPosition(caret.block().position() + start);
     link.setPosition(caret.block().position() + end, QTextCursor::KeepAnchor);
     if (link.charFormat().anchorHref().isEmpty())
-        link.mergeCharFormat(LinkFormat(kTypedLink.toString(), color));
+        link.mergeCharFormat(LinkFormat(kTypedLink + WithScheme(word), color));
 }
 
 QStringList AnchorNames(const QTextDocument& document) {

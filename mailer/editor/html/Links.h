@@ -10,13 +10,18 @@ class QTextDocument;
 // The links of a rich text.
 namespace mailer::editor {
 
-// The target of a link that the user typed. It leads to whatever its text says.
-inline constexpr QStringView kTypedLink = u"_";
+// Begins the target of a link that leads to whatever address its text says. The rest of the target is where
+// it leads once the text is no address any more.
+inline constexpr QChar kTypedLink = u'_';
 
 bool IsURL(const QString& text);
 bool IsEmailAddress(const QString& text);
 // Puts "mailto:", "https://" or "ftp://" before an address that has no scheme.
 QString WithScheme(const QString& address);
+
+// Returns the target of a link whose text is its address. An e-mail address can still be corrected. A web
+// address may be shortened, and still leads to the same page.
+QString TargetOfShown(const QString& address);
 
 // Returns what is to be merged into a format to make its text a link.
 QTextCharFormat LinkFormat(const QString& target, const QColor& color);

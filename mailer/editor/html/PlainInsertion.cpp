@@ -29,7 +29,7 @@ void InsertMarkedText(QTextCursor& cursor, const QString& text, const RichLook& 
         for (const TextRange link : FindLinks(editctl::ViewOf(line))) {
             const QString address = line.sliced(link.begin, link.end - link.begin);
             QTextCharFormat linked = format;
-            linked.merge(LinkFormat(WithScheme(address), look.link));
+            linked.merge(LinkFormat(TargetOfShown(address), look.link));
             cursor.insertText(line.sliced(done, link.begin - done), format);
             cursor.insertText(address, linked);
             done = link.end;

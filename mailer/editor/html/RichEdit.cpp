@@ -486,8 +486,13 @@ void RichEdit::TypeOverSelection(const QString& text) {
         if (format.isImageFormat() || format.isTableCellFormat()) format = {};
         QTextCursor last = cursor;
         last.setPosition(cursor.selectionEnd());
-        // Only what replaces the text of a link stays a link.
-        if (last.charFormat().anchorHref() != format.anchorHref()) format = WithoutLink(format);
+        // Only what replaces the text of a link stays a link, and words in place of an address lead nowhere.
+        const QTextCursor link = SelectLink(*document_, cursor.selectionStart());
+        const bool replacesAddress = format.anchorHref().startsWith(kTypedLink) &&
+                                     link.selectionEnd() <= cursor.selectionEnd() &&
+                                     link.selectionStart() >= cursor.selectionStart();
+        if (replacesAddress || last.charFormat().anchorHref() != format.anchorHref())
+            format = WithoutLink(format);
         cursor.insertText(text, format);
     });
 }
