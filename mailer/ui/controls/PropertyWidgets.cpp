@@ -194,7 +194,8 @@ public:
     }
 };
 
-// A split button: the arrow opens the palette, and the button applies the colour that it shows again.
+// A split button: the arrow opens the palette, and the button applies the colour that it shows again. Without
+// one, it opens the palette, too.
 class ColorItem final : public PropertyItem {
 public:
     ColorItem(QWidget* bar, TProperty& property, const BoundItem& item)
@@ -208,7 +209,13 @@ public:
         if (auto* button = toolBar ? qobject_cast<QToolButton*>(toolBar->widgetForAction(action)) : nullptr)
             button->setPopupMode(QToolButton::MenuButtonPopup);
         connect(menu_, &ColorMenu::Chosen, this, &ColorItem::Apply);
-        connect(action, &QAction::triggered, this, [this] { Apply(menu_->Color()); });
+        connect(action, &QAction::triggered, this, [this, action, toolBar] {
+            QWidget* button = toolBar ? toolBar->widgetForAction(action) : nullptr;
+            if (button && !menu_->Color().isValid())
+                menu_->popup(button->mapToGlobal(button->rect().bottomLeft()));
+            else
+                Apply(menu_->Color());
+        });
         ShowValue();
     }
     void ShowValue() override {

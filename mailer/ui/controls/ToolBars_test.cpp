@@ -296,10 +296,13 @@ TEST(ToolBars, ItemsWriteAndShowTheirProperties) {
     QTest::keyClick(name, Qt::Key_Return);
     EXPECT_EQ(run.commands->FindProperty("Name"_id)->GetText(), "abc");
 
+    QWidget* ink = bar.widgetForAction(bar.findChild<QAction*>("Ink"));
+    QTest::mouseClick(ink, Qt::LeftButton, {}, {5, 5});
+    EXPECT_TRUE(QApplication::activePopupWidget()) << "there is no colour to apply yet";
     bar.findChild<QToolButton*>("#ff0000")->click();
     EXPECT_EQ(run.commands->FindProperty("Ink"_id)->GetColor(), ColorValue{0xFF0000});
     run.changes = 0;
-    QTest::mouseClick(bar.widgetForAction(bar.findChild<QAction*>("Ink")), Qt::LeftButton, {}, {5, 5});
+    QTest::mouseClick(ink, Qt::LeftButton, {}, {5, 5});
     EXPECT_EQ(run.changes, 1) << "the button applies its colour again";
 
     const QAction* account = bar.actions().back()->menu()->actions().front();
