@@ -210,6 +210,15 @@ TEST_F(MessageList, TheFocusPassesOverMessagesThatAreLeaving) {
     EXPECT_EQ(press(Qt::Key_Up), below);
 }
 
+TEST_F(MessageList, AListAtItsStartShowsWhatArrives) {
+    AddNumbered(60);
+    TXTreeView& tree = frame->Tree();
+    QTest::keyClick(&tree, Qt::Key_Home);
+    for (int i = 0; i <= tree.VisibleRows(); ++i) AddNumbered(1);
+    EXPECT_EQ(tree.TopRow(), 0);
+    EXPECT_EQ(frame->CurrentMessage(), Id(60));
+}
+
 TEST_F(MessageList, ArrivalsAndRegroupingKeepSelectionAndScrollPosition) {
     AddNumbered(3000); // enough to be arranged on a worker
     frame->SelectMessage(Id(1500));

@@ -485,12 +485,15 @@ void TXTMessages::Offer(Entries candidates) {
 
 void TXTMessages::Insert(const Entries& accepted) {
     bool isInPlace = accepted.size() <= kMaxInPlace;
+    const bool isAtStart = view_.TopRow() == 0;
     {
         const TreeUpdate update(nodes_);
         for (const auto& entry : accepted)
             isInPlace = isInPlace && (rows_->Find(entry->Key()) || rows_->Insert(entry, *this));
     }
-    if (!isInPlace) CatchUp();
+    if (!isInPlace) return CatchUp();
+    // New first rows come into view, even if they push the focused one out of it.
+    if (isAtStart) view_.ScrollToRow(0);
 }
 
 void TXTMessages::RowPlaced(ListRows::RowId id, ListRows::RowId next) {
