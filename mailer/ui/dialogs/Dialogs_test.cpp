@@ -260,14 +260,26 @@ TEST(FileDialogs, SaveAddsTheExtensionAndAsksBeforeWritingOver) {
 TEST(FileDialogs, ATypedNameKeepsTheProposedExtension) {
     TestFolder folder;
     std::filesystem::create_directory(folder / "Bills");
-    for (const auto& [typed, saved] : {std::pair("Taxes 2026", "Taxes 2026.pdf"),
-                                       {"Taxes.pdf", "Taxes.pdf"},
-                                       {"Bills/", "Bills/invoice.pdf"}}) {
+    struct Case {
+        const char *proposed, *typed, *saved;
+        bool replacesAll = false;
+    };
+    for (const auto& [proposed, typed, saved, replacesAll] :
+         {Case{"invoice.pdf", "Taxes 2026", "Taxes 2026.pdf"},
+          {"invoice.pdf", "Taxes.pdf", "Taxes.pdf"},
+          {"invoice.pdf", "Bills/", "Bills/invoice.pdf"},
+          {"invoice.pdf", "Taxes v1.2", "Taxes v1.2.pdf", true},
+          {"invoice.pdf", "table.csv", "table.csv", true},
+          {"IMG_1.jpeg", "holiday.jpg", "holiday.jpg"},
+          {"letter.docx.pdf", "", "letter.docx.pdf"},
+          {"ATT00001.bin", "photo.jpg", "photo.jpg"}}) {
         TSaveDialog dialog;
         dialog.initialDir = QString::fromStdString(folder.Path().string());
-        dialog.fileName = "invoice.pdf";
-        WhenOpen([typed = typed](QWidget& window) {
-            QTest::keyClicks(window.findChild<QLineEdit*>("fileNameEdit"), typed);
+        dialog.fileName = proposed;
+        WhenOpen([&](QWidget& window) {
+            auto* name = window.findChild<QLineEdit*>("fileNameEdit");
+            if (replacesAll) name->selectAll();
+            QTest::keyClicks(name, typed);
             QMetaObject::invokeMethod(&window, "accept");
         });
         ASSERT_TRUE(dialog.Execute(nullptr));

@@ -138,19 +138,34 @@ void Prepare(QFileDialog& dialog) {
     if (name && name->completer()) new MatchingFiles(dialog, *name, *name->completer()->popup());
 }
 
-// ".tar.gz" of "backup.tar.gz".
+// Returns ".tar.gz" for "backup.tar.gz".
 QString KnownExtension(const QString& name) {
     const QString suffix = QMimeDatabase().suffixForFileName(name);
     return suffix.isEmpty() ? suffix : '.' + suffix;
 }
 
+QMimeType TypeOf(const QString& name) {
+    return QMimeDatabase().mimeTypeForFile(name, QMimeDatabase::MatchExtension);
+}
+
 // Leaves the extension out of the selection, so that it stays when the user types another name. The desktops'
-// own dialogs do the same.
+// own dialogs do the same. One that names no type, such as ".bin", is worth replacing.
 void SelectBaseName(const QFileDialog& dialog) {
     auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
-    if (!name) return;
+    if (!name || TypeOf(name->text()).isDefault()) return;
     const qsizetype extension = KnownExtension(name->text()).size();
     if (extension != 0) name->setSelection(0, static_cast<int>(name->text().size() - extension));
+}
+
+// Returns the name that the user meant if it was typed in front of the proposed extension.
+QString WithoutExtraExtension(const QString& typed, const QString& proposed) {
+    const QString extension = KnownExtension(proposed);
+    if (extension.isEmpty() || typed == proposed || !typed.endsWith(extension, Qt::CaseInsensitive))
+        return typed;
+    const QString name = typed.chopped(extension.size());
+    if (name.isEmpty()) return proposed; // Only a folder was typed.
+    const bool hasTwo = !KnownExtension(name).isEmpty() && TypeOf(name) == TypeOf(proposed);
+    return hasTwo ? name : typed; // "holiday.jpg.jpeg"
 }
 
 // While a path is typed, Qt selects each folder on the way to it. One that it has read only later would stay
@@ -212,18 +227,17 @@ bool TOpenDialog::Execute(QWidget* parent) {
 // Adds the extension that a typed name lacks. Returns false if that file exists and the user wants to keep
 // it.
 bool TOpenDialog::CompleteName(QWidget& dialog) {
-    // What was typed in front of the proposed extension may be only a folder, or a name that has it already.
-    const QString kept = KnownExtension(fileName), twice = kept + kept;
-    if (const QFileInfo typed(files[0]); typed.fileName() == kept)
-        files[0] = typed.dir().filePath(QFileInfo(fileName).fileName());
-    else if (!kept.isEmpty() && files[0].endsWith(twice, Qt::CaseInsensitive) && !fileName.endsWith(twice))
-        files[0].chop(kept.size());
+    const QString proposed = QFileInfo(fileName).fileName();
+    const QFileInfo typed(files[0]);
+    files[0] = typed.dir().filePath(WithoutExtraExtension(typed.fileName(), proposed));
     const QString chosen = FirstExtension(filter, filterIndex), suffix = QFileInfo(files[0]).suffix();
     const bool isComplete = chosen.isEmpty() ? !suffix.isEmpty()
                                              : HasFileType(files[0], filter) ||
                                                    suffix.compare(defaultExtension, Qt::CaseInsensitive) == 0;
     if (!isComplete && !defaultExtension.isEmpty())
         files[0] += '.' + (chosen.isEmpty() ? defaultExtension : chosen);
+    if (defaultExtension.isEmpty() && KnownExtension(files[0]).isEmpty())
+        files[0] += KnownExtension(proposed);
     if (!confirmsOverwrite || !QFileInfo::exists(files[0])) return true;
     const std::string question = FormatText(Text::TheFileAlreadyExistsDo, files[0].toStdString());
     return ShowConfirmation(&dialog, {.text = question,
