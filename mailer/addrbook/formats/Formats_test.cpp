@@ -397,12 +397,14 @@ TEST(Csv, ReadsTheTablesOfGoogleOutlookAndKde) {
           {WorkPhone, "1"},
           {Mobile, "3"}}},
         {"Vorname;Nachname;Straße geschäftlich;Straße geschäftlich 2;Land/Region geschäftlich;Ort privat;"
-         "Telefon geschäftlich;E-Mail-Adresse;E-Mail-Typ;Geburtstag\n"
-         "Ann;Smith;Road 2;Floor 3;Austria;Graz;1;ann@x.org;SMTP;5.3.1980\n",
+         "Land privat;Telefon geschäftlich;E-Mail-Adresse;E-Mail-Typ;Geburtstag\n"
+         "Ann;Smith;Road 2;Floor 3;Austria;Graz;Italy;1;ann@x.org;SMTP;5.3.1980\n"
+         "Bob;Smith;;;;;;;bob@x.org;SMTP;0.0.00\n",
          {{Birthday, "19800305"},
           {WorkStreet, "Road 2\r\nFloor 3"},
           {WorkCountry, "Austria"},
           {HomeCity, "Graz"},
+          {HomeCountry, "Italy"},
           {WorkPhone, "1"}}},
         {"Formatted Name,Family Name,Given Name,Nick Name,Birthday,Home Address Street,Home Address City,"
          "Home Address Zip Code,Home Address Country,Business Address Street,Business Address State,"
