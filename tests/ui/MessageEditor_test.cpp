@@ -1453,11 +1453,17 @@ TEST_F(MessageEditor, AnAnswerQuotesTheMessageThatAListHasWrapped) {
         EXPECT_THAT(editor.Body().GetContent().related, SizeIs(isHtml ? 1 : 0));
         EXPECT_THAT(Respond(Response::ForwardAsText, {Receive(letter)}).Body().GetText().toStdString(),
                     testing::AllOf(HasSubstr("two 😀"), HasSubstr("footer")));
-        const MessageId whole = Receive(
-            "From: List <list@x.org>\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n" +
-            HtmlLetter());
-        EXPECT_THAT(Respond(Response::ForwardAsText, {whole}).Body().GetText().toStdString(),
-                    HasSubstr("two 😀"));
+        const std::string whole =
+            "Content-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n" + HtmlLetter();
+        for (const std::string& withoutFooter :
+             {whole,
+              "Content-Type: multipart/mixed; boundary=list\r\n\r\n--list\r\n" + whole + "\r\n--list--\r\n"})
+            EXPECT_THAT(
+                Respond(Response::ForwardAsText, {Receive("From: List <list@x.org>\r\n" + withoutFooter)})
+                    .Body()
+                    .GetText()
+                    .toStdString(),
+                HasSubstr("two 😀"));
     }
 }
 

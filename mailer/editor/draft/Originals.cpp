@@ -60,9 +60,9 @@ bool ReplaceByParts(TMsgContent& original, const TAttach& enclosed) {
 
 void UnpackWrapped(TMsgContent& original) {
     const Ref<TAttach> wrapped = FindWrappedMessage(original);
-    // Without a footer, the list's mail is nothing but the wrapped message. A message that the sender has
-    // forwarded is in a multipart.
-    if (!wrapped || (wrapped == original.Parts().front() && wrapped->part.Parent())) return;
+    // Without a footer, the list's mail is nothing but the wrapped message. One that the sender has forwarded
+    // as a file is in a multipart.
+    if (!wrapped || (!wrapped->isInline && wrapped->part.Parent())) return;
     std::vector<Ref<TAttach>> others = original.Parts();
     std::erase(others, wrapped);
     if (ReplaceByParts(original, *wrapped))
