@@ -3,6 +3,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMimeData>
+#include <QRegularExpression>
 #include <QTextDocumentFragment>
 #include <algorithm>
 
@@ -111,8 +112,9 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
     if (isHtml && !hasWords) {
         std::optional<Picture> picture = PictureOfBytes(data.data("image/png"));
         if (!picture) picture = PictureOfImage(data.imageData().value<QImage>());
-        // Chromium offers a dragged picture only as a file of unknown type.
-        if (!picture && isRich) picture = PictureOfBytes(data.data("application/octet-stream"));
+        // Chromium offers a dragged picture only as a file of unknown type. On Wayland, its name follows.
+        const QStringList files = data.formats().filter(QRegularExpression("^application/octet-stream(;|$)"));
+        if (!picture && isRich && !files.isEmpty()) picture = PictureOfBytes(data.data(files.front()));
         if (picture) return InsertPicture(cursor, CompressPhoto(std::move(*picture)));
     }
     if (markup.empty()) {

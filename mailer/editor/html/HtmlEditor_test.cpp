@@ -425,6 +425,19 @@ TEST_F(HtmlEditor, TakesNoWebPictureWithTextOfThisProgram) {
     EXPECT_THAT(PictureSources(), ElementsAre("https://x.test/a.png"));
 }
 
+TEST_F(HtmlEditor, TakesAPictureThatABrowserOffersAsAFile) {
+    QImage image(4, 4, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    for (const char* format : {"application/octet-stream", "application/octet-stream;name=\"a.png\""}) {
+        QMimeData dragged;
+        dragged.setHtml("<img src='https://x.test/a.png'>");
+        dragged.setData(format, PictureOfImage(image)->bytes);
+        Load("");
+        editor.Edit([&](QTextCursor& cursor) { PasteData(cursor, dragged, true, editor.Look(), true); });
+        EXPECT_THAT(PictureSources(), ElementsAre("")) << format;
+    }
+}
+
 TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
     const std::pair<const char*, const char*> cases[] = {
         {"<b>x</b>", "a<b>x</b>b"},
