@@ -491,6 +491,10 @@ TEST_F(HtmlEditor, ACorrectedAddressIsAlsoTheTarget) {
         PlaceBefore("n@x.org");
         Type("n");
         EXPECT_THAT(Body(), HasSubstr("<a href=\"mailto:ann@x.org\"")) << isSaved;
+        editor.moveCursor(QTextCursor::End);
+        Type(".");
+        EXPECT_THAT(Body(), HasSubstr("<a href=\"mailto:ann@x.org\"")) << "with a full stop";
+        QTest::keyClick(&editor, Qt::Key_Backspace);
         Select("ann@x.org");
         Type("Ann");
         EXPECT_EQ(Body(), "Ann");

@@ -14,6 +14,14 @@ constexpr QStringView kUrlStarts[] = {u"http://", u"ftp://",   u"file://", u"gop
                                       u"wais:",   u"www.",     u"ftp."};
 constexpr QStringView kOpening = u"([{<\"'«„“", kClosing = u".,;:!?)]}>\"'»“”";
 
+QStringView WithoutPunctuation(QStringView word) {
+    while (!word.isEmpty() && kOpening.contains(word.front())) word = word.sliced(1);
+    const bool hasBracket = word.contains(u'(');
+    while (!word.isEmpty() && kClosing.contains(word.back()) && !(hasBracket && word.back() == u')'))
+        word.chop(1);
+    return word;
+}
+
 }
 
 bool IsURL(const QString& text) {
@@ -85,27 +93,30 @@ QString LinkTargetOf(const QTextDocument& document, int position) {
     after.setPosition(position + 1);
     const QString target = after.charFormat().anchorHref();
     if (!target.startsWith(kTypedLink)) return target;
-    // The text may have got words beside the address, or be only the name that was before the "@".
-    const QString text = SelectLink(document, position).selectedText().trimmed(), former = target.mid(1);
-    const bool isWord =
-        !kClosing.contains(text.right(1)) && std::ranges::none_of(text, [](QChar c) { return c.isSpace(); });
-    return isWord && (IsEmailAddress(text) || !IsEmailAddress(former)) ? WithScheme(text) : former;
+    // The text may have got words or a full stop beside the address, or be only the name before the "@".
+    const QString former = target.mid(1);
+    const QStringList words = SelectLink(document, position).selectedText().simplified().split(u' ');
+    for (const QString& each : words) {
+        const QString word = WithoutPunctuation(each).toString();
+        const bool isSite = words.size() == 1 && word.contains(u'.') && !former.startsWith("mailto:");
+        if (IsURL(word) || IsEmailAddress(word) || isSite) return WithScheme(word);
+    }
+    return former;
 }
 
 void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {
     if (caret.hasSelection() || !caret.charFormat().anchorHref().isEmpty()) return;
     const QString line = caret.block().text();
-    int end = caret.positionInBlock(), start = end;
+    const int end = caret.positionInBlock();
+    int start = end;
     while (start > 0 && !line[start - 1].isSpace() && line[start - 1] != QChar::ObjectReplacementCharacter)
         --start;
-    while (start < end && kOpening.contains(line[start])) ++start;
-    const bool hasBracket = QStringView(line).sliced(start, end - start).contains(u'(');
-    while (start < end && kClosing.contains(line[end - 1]) && !(hasBracket && line[end - 1] == u')')) --end;
-    const QString word = line.mid(start, end - start);
+    const QStringView address = WithoutPunctuation(QStringView(line).sliced(start, end - start));
+    const QString word = address.toString();
     if (!IsURL(word) && !IsEmailAddress(word)) return;
     QTextCursor link(caret.block());
-    link.setPosition(caret.block().position() + start);
-    link.setPosition(caret.block().position() + end, QTextCursor::KeepAnchor);
+    link.setPosition(caret.block().position() + static_cast<int>(address.data() - line.constData()));
+    link.setPosition(link.position() + static_cast<int>(address.size()), QTextCursor::KeepAnchor);
     if (link.charFormat().anchorHref().isEmpty())
         link.mergeCharFormat(LinkFormat(kTypedLink + WithScheme(word), color));
 }
