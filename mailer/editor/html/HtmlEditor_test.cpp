@@ -630,6 +630,18 @@ TEST_F(HtmlEditor, TabMovesTheItemsOfAList) {
     editor.moveCursor(QTextCursor::End);
     press(Qt::Key_Return);
     EXPECT_EQ(press(Qt::Key_Return), "<ol><li>a</li><li>b</li><li>c</li><ol><li>d</li></ol><li></li></ol>");
+
+    const std::string inner = "<ol><li>a</li><ol><li>b</li><li>c</li><li>d</li></ol></ol>";
+    Load(inner);
+    PlaceBefore("c");
+    EXPECT_EQ(press(Qt::Key_Tab, Qt::ShiftModifier),
+              "<ol><li>a</li><ol><li>b</li></ol><li>c</li><ol><li>d</li></ol></ol>");
+    EXPECT_EQ(press(Qt::Key_Tab), inner);
+
+    Load("x<ul><li>a<li>b</ul>");
+    const std::string whole = Body();
+    editor.selectAll();
+    EXPECT_EQ(press(Qt::Key_Tab), whole) << "The selection begins above the list";
 }
 
 TEST_F(HtmlEditor, UndoingATabInAListLeavesTheCaretThere) {

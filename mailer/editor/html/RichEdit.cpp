@@ -73,11 +73,28 @@ QTextList* ListOf(const QTextBlock& block) {
     return !block.isValid() || QTextCursor(block).currentTable() ? nullptr : block.textList();
 }
 
+// Returns the list that an item with this indent continues, or null if it begins one.
+QTextList* ListAbove(QTextBlock item, int indent) {
+    do item = item.previous();
+    while (ListOf(item) && ListOf(item)->format().indent() > indent);
+    QTextList* list = ListOf(item);
+    return list && list->format().indent() == indent ? list : nullptr;
+}
+
+void BeginList(const QTextBlock& item, QTextListFormat::Style style, int indent) {
+    QTextListFormat format;
+    format.setStyle(style);
+    format.setIndent(indent);
+    QTextCursor(item).createList(format);
+}
+
 // Moves the selected items to a list within the item above them, or with `isBack` out of such a list. Returns
 // false if they are in no such list, or if the selection is within the text of an item.
 bool MoveListItems(const QTextCursor& cursor, bool isBack) {
     const int start = cursor.selectionStart(), end = cursor.selectionEnd();
-    const QTextBlock first = cursor.document()->findBlock(start);
+    QTextBlock first = cursor.document()->findBlock(start);
+    // Users often begin to select in the paragraph above the list.
+    while (!ListOf(first) && first.position() + first.length() < end) first = first.next();
     const QTextList *list = ListOf(first), *above = ListOf(first.previous());
     const bool isWithinText = start > first.position() && end < first.position() + first.length();
     if (!list || isWithinText || (isBack && list->format().indent() <= 1)) return false;
@@ -87,18 +104,24 @@ bool MoveListItems(const QTextCursor& cursor, bool isBack) {
     caret.clearSelection();
     caret.beginEditBlock();
     MarkPlace(caret);
-    for (QTextBlock item = first; item == first || (item.isValid() && item.position() < end);
-         item = item.next()) {
+    QTextBlock item = first;
+    for (; item == first || (item.isValid() && item.position() < end); item = item.next()) {
         if (!ListOf(item)) continue;
-        QTextListFormat format;
-        format.setStyle(item.textList()->format().style());
-        format.setIndent(std::max(item.textList()->format().indent() + (isBack ? -1 : 1), 1));
-        QTextBlock other = item.previous();
-        while (ListOf(other) && ListOf(other)->format().indent() > format.indent()) other = other.previous();
-        if (ListOf(other) && ListOf(other)->format().indent() == format.indent())
-            ListOf(other)->add(item);
+        const QTextListFormat former = ListOf(item)->format();
+        const int indent = std::max(former.indent() + (isBack ? -1 : 1), 1);
+        if (QTextList* other = ListAbove(item, indent))
+            other->add(item);
         else
-            QTextCursor(item).createList(format);
+            BeginList(item, former.style(), indent);
+    }
+    // The inner items below may now belong to another item, and are numbered from its first one.
+    for (; ListOf(item) && ListOf(item)->format().indent() > 1; item = item.next()) {
+        const QTextListFormat format = ListOf(item)->format();
+        QTextList* other = ListAbove(item, format.indent());
+        if (other && other != ListOf(item) && other->format().style() == format.style())
+            other->add(item);
+        else if (!other && ListOf(item)->item(0) != item)
+            BeginList(item, format.style(), format.indent());
     }
     MarkPlace(caret);
     caret.endEditBlock();
