@@ -181,7 +181,7 @@ void Format(EditContext& edit, Alignment alignment) {
     edit.caret.SetPosition(caret);
 }
 
-void AutoWrap(EditContext& edit) {
+void AutoWrap(EditContext& edit, int typed) {
     const TextPos caret = edit.caret.Position();
     const std::u16string_view line = edit.text.GetLine(caret.line);
     const std::size_t wrapWidth = GetTextSettings().wrapColumn;
@@ -197,12 +197,14 @@ void AutoWrap(EditContext& edit) {
     int column = FindWrapColumn(line, textStart, width);
     if (column == 0) return;
     if (column < caret.column) column = std::min(SkipSpaces(line, column), caret.column);
-    // Typing takes one word at a time over the edge. If there are others, and one break is not enough, or if
-    // several lines of text follow the caret, a whole paragraph has been pasted. It stays one.
+    // Typing takes one word at a time over the edge. If the caret was beyond it before, and one break is not
+    // enough, or if several lines of text follow the caret, a whole paragraph has been pasted. It stays one.
     const int length = LengthWithoutTrailingSpaces(line);
-    const auto typedEnd = static_cast<std::size_t>(std::clamp(caret.column - column, 0, width));
-    const bool hasOtherWords = line.substr(column).find(u' ') < typedEnd;
-    if ((hasOtherWords && length - column > width) || length - caret.column > 2 * width) return;
+    const auto needsMoreBreaks = [&] {
+        const int next = length - column > width ? FindWrapColumn(line, column, column + width) : 0;
+        return next > 0 && next <= column + width + 1;
+    };
+    if ((caret.column - typed > width && needsMoreBreaks()) || length - caret.column > 2 * width) return;
 
     const int textEnd = LengthWithoutTrailingSpaces(line.substr(0, column));
     std::string words = Utf8Of(line.substr(textStart, textEnd - textStart));

@@ -53,7 +53,8 @@ void DeleteLine(EditContext& edit);
 
 using Alignment = TEmailWrapper::Alignment;
 void Format(EditContext& edit, Alignment alignment);
-void AutoWrap(EditContext& edit);
+// Breaks the line of the caret, before which `typed` UTF-16 units have just been typed.
+void AutoWrap(EditContext& edit, int typed);
 void Indent(EditContext& edit, bool outwards);
 void ChangeSelectedCase(EditContext& edit, CaseChange change);
 void Sort(EditContext& edit);

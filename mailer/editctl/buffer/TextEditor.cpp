@@ -79,7 +79,7 @@ constexpr NamedCommand kCommands[] = {
     {"FormatJustify", EditKind::Format, With<Format, Alignment::Justify>},
     {"Indent", EditKind::Indent, With<Indent, false>},
     {"Unindent", EditKind::Unindent, With<Indent, true>},
-    {"PerformAutoWrap", EditKind::AutoWrap, With<AutoWrap>},
+    {"PerformAutoWrap", EditKind::AutoWrap, With<AutoWrap, 1>},
     {"Sort", EditKind::Sort, With<Sort>},
 };
 
@@ -188,7 +188,7 @@ void TextEditor::Type(std::u16string_view text) {
         if (!caret_.HasSelection())
             ExecCommand(options_.Has(EditOption::Justify) ? "FormatJustify" : "FormatLeft");
     } else if (options_.Has(EditOption::AutoWrap)) {
-        ExecCommand("PerformAutoWrap");
+        ExecuteCommand(EditKind::AutoWrap, [&](EditContext& edit) { AutoWrap(edit, Length(text)); });
     }
 }
 

@@ -185,6 +185,12 @@ TEST_F(Editing, TypingWrapsAndFormats) {
          "e", "one two three fourtee|n five six seven eight nine ten eleven twelve"},
         {EditOption::AutoWrap, false, "one two three four five six seven eight nine|", ".",
          "one two three four five six seven eight nine.|"},
+        {EditOption::AutoWrap, false, "one two three four fiv| six seven eight nine", "e",
+         "one two three four five| six seven eight nine"},
+        {EditOption::AutoWrap, false,
+         "一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十一二三四五|七",
+         "六",
+         "一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十一二三四五六|七"},
         {EditOption::AutoFormat, false, "|", "one two three four five six", "one two three four\nfive six|"},
     };
     for (const auto& [option, justify, before, typed, after] : cases) {
