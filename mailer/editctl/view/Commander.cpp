@@ -43,6 +43,7 @@ MoveMode BeginMove(const Call& call, bool maySelectColumn = true) {
 
 template <CaretMove move>
 void Move(const Call& call) {
+    const TMETextCaret::Freeze freeze(call.control.Caret());
     BringReaderCaret(call, move == CaretMove::Down);
     call.control.Caret().Move(move, BeginMove(call, move <= CaretMove::WordRight));
 }

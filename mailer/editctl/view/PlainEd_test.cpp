@@ -353,9 +353,11 @@ TEST_F(PlainEd, ScreenReadersGetTheText) {
     EXPECT_EQ(text.textAtOffset(12, QAccessible::WordBoundary, &start, &end), "words");
     text.addSelection(start, end);
     EXPECT_EQ(Selected(), "words");
+    Keys("x");
+    EXPECT_EQ(Text(), "one 😀\ntwo x");
     EXPECT_EQ(text.offsetAtPoint(text.characterRect(8).center()), 8);
     accessible.editableTextInterface()->deleteText(0, 7);
-    EXPECT_EQ(accessible.text(QAccessible::Value), "two words");
+    EXPECT_EQ(accessible.text(QAccessible::Value), "two x");
 }
 
 }

@@ -103,6 +103,8 @@ public:
         selections.resize(std::max<std::size_t>(selections.size(), index + 1));
         selections[index] = {SelectionKind::Stream, PositionOf(start), PositionOf(end)};
         Control().Caret().SetSelections(std::move(selections));
+        // What is typed next replaces only a selection that the caret is at.
+        if (start != end) Control().Caret().SetPosition(PositionOf(end));
     }
 
     void deleteText(int start, int end) override { replaceText(start, end, {}); }
