@@ -16,6 +16,7 @@ constexpr int kSelectDistance = 3;
 constexpr int kDragDistance = 5;
 constexpr quint64 kTripleClickMilliseconds = 1000;
 constexpr int kAutoScrollMilliseconds = 50;
+constexpr int kActivationMilliseconds = 200;
 
 int Distance(QPoint a, QPoint b) { return std::max(std::abs(a.x() - b.x()), std::abs(a.y() - b.y())); }
 
@@ -26,10 +27,13 @@ MouseInput::MouseInput(TPlainEdW& control, TextTransfer& transfer) : control_(co
     scrollTimer_.callOnTimeout([this] { AutoScroll(); });
 }
 
-void MouseInput::NoteFocusClick() {
+void MouseInput::NoteFocus(Qt::FocusReason reason) {
+    if (reason != Qt::MouseFocusReason && reason != Qt::ActiveWindowFocusReason) return;
     focusClick_ = true;
-    // The click may have been on a scroll bar, in which case no press follows.
-    QTimer::singleShot(0, &scrollTimer_, [this] { focusClick_ = false; });
+    // The click may have been on a scroll bar, or the window may not have been activated by a click. Then no
+    // press follows. A window manager passes the click on shortly after it has activated the window.
+    const int patience = reason == Qt::MouseFocusReason ? 0 : kActivationMilliseconds;
+    QTimer::singleShot(patience, &scrollTimer_, [this] { focusClick_ = false; });
 }
 
 QString MouseInput::LinkAt(const EditView::Hit& hit) const {
@@ -48,11 +52,19 @@ bool MouseInput::OpensLinks(Qt::KeyboardModifiers keys) const {
 
 void MouseInput::Press(const QMouseEvent& event) {
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
-    // A click on the text, the menu and the middle button are meant for the place that was clicked. Any click
-    // drops a selection, which would be replaced by what is typed next.
-    const bool onlyFocuses = std::exchange(focusClick_, false) && !hit.inText && !control_.HasSelection() &&
+    // A click on the text, the menu and the middle button are meant for the place that was clicked.
+    const bool repeatsFocusClick = event.type() == QEvent::MouseButtonDblClick && pressLine_ < 0;
+    const bool onlyFocuses = (std::exchange(focusClick_, false) || repeatsFocusClick) && !hit.inText &&
                              !control_.GetOption(EditOption::FocusClickMovesCaret);
-    if (onlyFocuses && event.button() == Qt::LeftButton) return;
+    if (onlyFocuses && event.button() == Qt::LeftButton) {
+        // Any click drops a selection, which would be replaced by what is typed next.
+        control_.Caret().MoveTo(control_.Caret().Position(), MoveMode::Plain);
+        state_ = State::Focusing;
+        pressPoint_ = event.pos();
+        pressLine_ = -1;
+        hasMoved_ = false;
+        return;
+    }
     if (event.button() == Qt::LeftButton) return PressLeft(event, hit);
     if (event.button() == Qt::RightButton && hit.inText) control_.Caret().SetPosition(hit.nearest);
     if (event.button() == Qt::MiddleButton) transfer_.PasteSelectionAt(hit.nearest);
@@ -125,6 +137,11 @@ void MouseInput::Move(const QMouseEvent& event) {
             control_.viewport()->setCursor(showsHand ? Qt::PointingHandCursor : Qt::IBeamCursor);
             return;
         }
+        case State::Focusing: // Only a drag into the text selects from there.
+            if (distance <= kDragDistance || !control_.View().PointToPosition(point).inText) return;
+            control_.Caret().MoveTo(control_.View().PointToPosition(pressPoint_).nearest, MoveMode::Plain);
+            state_ = State::Selecting;
+            break;
         case State::InSelection:
             if (distance <= kDragDistance) return;
             state_ = State::Idle; // the drag takes the release
@@ -185,6 +202,7 @@ void MouseInput::Release(const QMouseEvent& event) {
     scrollTimer_.stop();
     switch (std::exchange(state_, State::Idle)) {
         case State::Idle:
+        case State::Focusing:
             break;
         case State::Selecting:
             transfer_.Copy(QClipboard::Selection);

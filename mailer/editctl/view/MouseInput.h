@@ -18,15 +18,15 @@ class MouseInput {
 public:
     MouseInput(TPlainEdW& control, TextTransfer& transfer);
 
-    // The press that follows is the one that gave the control the focus.
-    void NoteFocusClick();
+    // A press that follows at once is the one that gave the control the focus or activated its window.
+    void NoteFocus(Qt::FocusReason reason);
     void Press(const QMouseEvent& event);
     void Move(const QMouseEvent& event);
     void Release(const QMouseEvent& event);
     bool IsMovingCaret() const { return movingCaret_; }
 
 private:
-    enum class State { Idle, Selecting, OnLink, InSelection };
+    enum class State { Idle, Focusing, Selecting, OnLink, InSelection };
 
     void PressLeft(const QMouseEvent& event, const EditView::Hit& hit);
     void ExtendSelection(QPoint point, Qt::KeyboardModifiers keys);
@@ -42,7 +42,7 @@ private:
     QPoint pressPoint_, lastPoint_;
     bool hasMoved_ = false;
     Qt::KeyboardModifiers lastKeys_;
-    int pressLine_ = -1;
+    int pressLine_ = -1; // negative after a click that only gave the focus
     QString pressedLink_;
     std::optional<quint64> doubleClickTime_;
     // The word of a double click; dragging from it selects whole words.

@@ -302,7 +302,7 @@ void TPlainEdW::paintEvent(QPaintEvent* event) {
 }
 
 void TPlainEdW::focusInEvent(QFocusEvent* event) {
-    if (event->reason() == Qt::MouseFocusReason) parts_->mouse.NoteFocusClick();
+    parts_->mouse.NoteFocus(event->reason());
     parts_->RestartCaret();
     viewport()->update();
 }

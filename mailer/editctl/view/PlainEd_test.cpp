@@ -161,8 +161,8 @@ TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
         {{200, At({1, 0}).y()}, {1, 0}},
         {{2, At({2, 0}).y()}, {2, 0}},                     // in the margin
         {{200, editor.viewport()->height() - 5}, {2, 0}}}; // below the text
-    const auto focusByClick = [this](QPoint place) {
-        QFocusEvent focus(QEvent::FocusIn, Qt::MouseFocusReason);
+    const auto focusByClick = [this](QPoint place, Qt::FocusReason reason = Qt::MouseFocusReason) {
+        QFocusEvent focus(QEvent::FocusIn, reason);
         QApplication::sendEvent(&editor, &focus);
         QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, place);
     };
@@ -170,9 +170,18 @@ TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
         focusByClick(place);
         EXPECT_EQ(editor.Caret().Position(), caret);
     }
+    editor.Caret().SetPosition({0, 0});
     editor.ExecCommand("SelectLine");
-    focusByClick(clicks[3].first);
+    focusByClick(clicks[3].first, Qt::ActiveWindowFocusReason);
+    QTest::mouseDClick(editor.viewport(), Qt::LeftButton, {}, clicks[3].first);
     EXPECT_EQ(Selected(), "");
+    EXPECT_EQ(editor.Caret().Position(), TextPos(0, 0));
+
+    QFocusEvent focus(QEvent::FocusIn, Qt::MouseFocusReason);
+    QApplication::sendEvent(&editor, &focus);
+    QTest::mousePress(editor.viewport(), Qt::LeftButton, {}, clicks[3].first);
+    Mouse(QEvent::MouseMove, {2, 0});
+    EXPECT_EQ(Selected(), "two");
 }
 
 TEST_F(PlainEd, ARightClickChoosesThePlaceForPasting) {
