@@ -770,6 +770,41 @@ TEST_F(Controls, TheClickThatOpensAMenuChoosesNothingInIt) {
     }
 }
 
+// The mouse moves even during a mere click, and even during the second one if the user clicks twice.
+TEST_F(Controls, DraggingToAnEntryChoosesIt) {
+    WindowInput::Install();
+    QWidget clicked;
+    clicked.setGeometry(100, 100, 300, 300);
+    ASSERT_TRUE(Activate(clicked));
+    QMenu menu(&clicked);
+    int choices = 0;
+    QAction* action = menu.addAction(QString(40, u'x'), [&] { ++choices; });
+    int time = 0;
+    const auto mouse = [&time](const QWidget& widget, QPoint place, QEvent::Type type, int pause) {
+        const bool isRelease = type == QEvent::MouseButtonRelease;
+        qt_handleMouseEvent(widget.windowHandle(), widget.mapFromGlobal(place), place,
+                            isRelease ? Qt::NoButton : Qt::RightButton,
+                            type == QEvent::MouseMove ? Qt::NoButton : Qt::RightButton, type, {},
+                            time += pause);
+    };
+    struct Case {
+        int distance, duration, clicks, expected;
+    };
+    for (const Case& each : {Case{3, 1000, 1, 0}, {60, 100, 1, 0}, {60, 400, 1, 1}, {3, 100, 2, 0}}) {
+        choices = 0;
+        const QPoint place = clicked.mapToGlobal(QPoint(50, 50));
+        mouse(clicked, place, QEvent::MouseButtonPress, 1000);
+        menu.popup(place - menu.actionGeometry(action).center());
+        for (int click = 0; click < each.clicks; ++click) {
+            if (click > 0) mouse(menu, place, QEvent::MouseButtonPress, 50);
+            for (int i = 0; i < 10; ++i) mouse(menu, place + QPoint(i % 2, 0), QEvent::MouseMove, 0);
+            mouse(menu, place + QPoint(each.distance, 0), QEvent::MouseButtonRelease, each.duration);
+        }
+        EXPECT_EQ(choices, each.expected) << each.distance << ", " << each.duration << ", " << each.clicks;
+        menu.close();
+    }
+}
+
 TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
     TypingGuard::Install();
     QWidget window;

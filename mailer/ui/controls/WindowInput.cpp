@@ -31,7 +31,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
-constexpr quint64 kLongestClick = 500; // ms; whoever holds the button for longer chooses by releasing it
 constexpr auto kShortcutKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 constexpr char kIsChosen[] = "isChosen";   // A button's property: the user has moved the focus to it.
@@ -186,6 +185,44 @@ void StoreEditedCell() {
     }
 }
 
+// A right click opens a menu as soon as the button is pressed. If the mouse then moved by a few pixels, Qt
+// would choose the entry under it when the button is released. On a low screen, the menu covers the mouse,
+// and that entry may be "Delete".
+class MenuClicks final : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::Show && qobject_cast<QMenu*>(watched))
+            isOpening_ = QGuiApplication::mouseButtons() & Qt::RightButton;
+        if (event->type() == QEvent::MouseButtonPress && watched->isWindowType()) {
+            isOpening_ = false; // GNOME reports no release outside the program's windows.
+            pressedAt_ = static_cast<const QMouseEvent*>(event)->timestamp();
+            pressPoint_ = static_cast<const QMouseEvent*>(event)->globalPosition();
+        }
+        // The second click of a double click may already be on the menu.
+        if (event->type() == QEvent::MouseButtonDblClick && watched->isWindowType())
+            isOpening_ = static_cast<const QMouseEvent*>(event)->button() == Qt::RightButton;
+        return event->type() == QEvent::MouseButtonRelease && qobject_cast<QMenu*>(watched) &&
+               std::exchange(isOpening_, false) && !IsDrag(static_cast<const QMouseEvent&>(*event));
+    }
+
+private:
+    // Returns whether the user has moved to an entry with the button held down, to choose it by releasing the
+    // button.
+    bool IsDrag(const QMouseEvent& release) const {
+        constexpr quint64 kLongestClick = 300; // ms
+        const int distance = (release.globalPosition() - pressPoint_).toPoint().manhattanLength();
+        return release.timestamp() - pressedAt_ >= kLongestClick &&
+               distance > 2 * QApplication::startDragDistance();
+    }
+
+    bool isOpening_ = false; // with the right button, which is still pressed
+    quint64 pressedAt_ = 0;
+    QPointF pressPoint_;
+};
+
 // Belongs to a window that a dialog has blocked.
 class FocusReturner final : public QObject {
 public:
@@ -239,6 +276,7 @@ void WindowInput::Install() {
 
 WindowInput::WindowInput() : QObject(qApp) {
     qApp->installEventFilter(this);
+    qApp->installEventFilter(new MenuClicks(this));
     // A list or a dialog may have closed before the desktop reports its focus. Under Wayland, Qt would crash
     // as soon as another window asks for the focus, so the closed one needs a surface, which nobody sees.
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [](QWindow* window) {
@@ -298,12 +336,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         WayBack::Cancel();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
-        clickedAt_ = static_cast<const QMouseEvent*>(event)->timestamp();
-        if (watched->isWindowType()) {
-            isOpeningMenu_ = false; // GNOME reports no release outside the program's windows.
+        if (watched->isWindowType())
             NoteClick(static_cast<const QWindow&>(*watched),
                       static_cast<const QMouseEvent*>(event)->position().toPoint());
-        }
     }
     if (event->type() == QEvent::Hide && watched->isWindowType())
         NoteClosed(static_cast<const QWindow&>(*watched));
@@ -317,13 +352,6 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
         releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
     }
-    // The mouse may move a little during the click that opens a menu. Qt would choose what is under it then.
-    if (event->type() == QEvent::Show && qobject_cast<QMenu*>(watched))
-        isOpeningMenu_ = QGuiApplication::mouseButtons() & Qt::RightButton;
-    if (event->type() == QEvent::MouseButtonRelease && qobject_cast<QMenu*>(watched) &&
-        std::exchange(isOpeningMenu_, false) &&
-        static_cast<const QMouseEvent*>(event)->timestamp() - clickedAt_ < kLongestClick)
-        return true;
     // Qt sends Tab to the leftmost button, although others come before it in the tab order, and to hidden
     // tabs, where it ends.
     if (event->type() == QEvent::Show) {

@@ -72,8 +72,6 @@ private:
     quint64 leftAt_ = 0; // the time of the last key that was for that window
     QPointer<const QWindow> focused_;
     QPointer<QWidget> beforeMenuBar_; // had the focus before the menu bar
-    quint64 clickedAt_ = 0;
-    bool isOpeningMenu_ = false; // with the right button, which is still pressed
     QPointer<const QWindow> clickedIn_;
     QPointer<const QWindow> leftByClick_; // It had the focus then, and no other window has got it since.
     QPointer<const QWindow> heldIn_;      // See HoldDeletingKeys.
