@@ -250,9 +250,10 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     if (hit.part == TreePart::CheckBox) return; // on release
     if (hit.part == TreePart::Expander && event->button() == Qt::LeftButton) {
         nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);
-    } else if (nodes_->IsMultiSelect() && nodes_->IsSelected(hit.node) && !(keys & Qt::ShiftModifier)) {
+    } else if (nodes_->IsMultiSelect() && nodes_->IsSelected(hit.node)) {
         press_.selectLater = event->button() == Qt::LeftButton;
-        nodes_->SetFocused(hit.node);
+        // With Shift, a range begins at the row that has the focus now.
+        if (!press_.selectLater || !(keys & Qt::ShiftModifier)) nodes_->SetFocused(hit.node);
     } else {
         nodes_->SelectRow(hit.row, TXTVNodes::Select::SelectAndFocus, keys);
     }

@@ -219,14 +219,19 @@ TEST_F(TreeView, KeysAndClicksSelect) {
     EXPECT_EQ(Selected(), "234");
 
     // A selected row may be dragged with the others, so a click on it counts when the button is released.
-    QTest::mousePress(view.viewport(), Qt::LeftButton, Qt::ControlModifier, At(3));
-    EXPECT_EQ(Selected(), "234");
-    QTest::mouseRelease(view.viewport(), Qt::LeftButton, Qt::ControlModifier, At(3));
-    EXPECT_EQ(Selected(), "24");
-    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, At(4));
-    EXPECT_EQ(Selected(), "24");
-    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, At(4));
-    EXPECT_EQ(Selected(), "4");
+    struct PressedRow {
+        Qt::KeyboardModifiers modifiers;
+        int row;
+        std::string released;
+    };
+    for (const PressedRow& each :
+         {PressedRow{Qt::ControlModifier, 3, "24"}, {Qt::ShiftModifier, 4, "34"}, {{}, 4, "4"}}) {
+        const auto before = Selected();
+        QTest::mousePress(view.viewport(), Qt::LeftButton, each.modifiers, At(each.row));
+        EXPECT_EQ(Selected(), before);
+        QTest::mouseRelease(view.viewport(), Qt::LeftButton, each.modifiers, At(each.row));
+        EXPECT_EQ(Selected(), each.released);
+    }
 }
 
 TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {
