@@ -220,7 +220,7 @@ TEST_F(Ticker, IsShownFromApplyUntilThePreferencesAreClosed) {
     EXPECT_FALSE(isShown());
 }
 
-TEST_F(Ticker, LeavesTheToolBarsWhileThePreferencesMayCoverThem) {
+TEST_F(Ticker, LeavesTheToolBarsWhileTheyMayBeCoveredOrHidden) {
     program_.Window().setGeometry(program_.Window().screen()->availableGeometry());
     services_->window.Commands().SetInt("TickerMode"_id, static_cast<int>(TickerMode::Always));
     const auto isInCorner = [] {
@@ -242,6 +242,8 @@ TEST_F(Ticker, LeavesTheToolBarsWhileThePreferencesMayCoverThem) {
     services_->interfaces.Find<Preferences>()->ExecuteGlobalPrefs(PreferencePage::Ticker, nullptr);
     EXPECT_TRUE(Soon([&] { return !isInCorner(); }));
     EXPECT_EQ(services_->settings.Get<"Ticker/Left">(), setting_tables::kUnset);
+    program_.Window().hide();
+    EXPECT_TRUE(Soon(isInCorner));
 }
 
 TEST_F(Ticker, ShowsAndScrollsOnlyWhileMessagesPassItsFilter) {

@@ -38,6 +38,15 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& m
     layoutTimer_.setSingleShot(true);
     layoutTimer_.callOnTimeout(this, &TickerPlacement::AvoidControls);
     connect(qApp, &QGuiApplication::focusWindowChanged, this, &TickerPlacement::MakeWay);
+    // The desktop's panel may appear later than the program.
+    const auto watch = [this](const QScreen* primary) {
+        if (primary)
+            connect(primary, &QScreen::availableGeometryChanged, &layoutTimer_, qOverload<>(&QTimer::start),
+                    Qt::UniqueConnection);
+        layoutTimer_.start();
+    };
+    connect(qApp, &QGuiApplication::primaryScreenChanged, this, watch);
+    watch(QGuiApplication::primaryScreen());
 }
 
 void TickerPlacement::SetPreview(bool on) {
@@ -112,12 +121,11 @@ void TickerPlacement::Restore(QSize box) {
 // If the main window covers the corner, the toolbars are the place where nothing is read. Without space
 // there, such as with a large font, the main window leaves a strip below its status bar to the ticker.
 void TickerPlacement::AvoidControls() {
-    if (!isOnFirstPlace_ || !window_.isVisible() || !mainWindow_.isVisible()) return;
+    if (!isOnFirstPlace_ || !window_.isVisible()) return;
     QRect place(0, 0, firstWidth_, window_.height());
-    // The screen may have changed, or the desktop's panel may have come later.
     place.moveBottomRight(QGuiApplication::primaryScreen()->availableGeometry().bottomRight());
     // Under the preferences, the main window is not in use, but they may cover its toolbars.
-    if (isPreview_ || !place.intersects(mainWindow_.frameGeometry())) {
+    if (isPreview_ || !mainWindow_.isVisible() || !place.intersects(mainWindow_.frameGeometry())) {
         mainWindow_.setContentsMargins({});
         return window_.setGeometry(place);
     }
