@@ -213,10 +213,26 @@ TEST_F(MessageList, TheFocusPassesOverMessagesThatAreLeaving) {
 TEST_F(MessageList, AListAtItsStartShowsWhatArrives) {
     AddNumbered(60);
     TXTreeView& tree = frame->Tree();
+    for (const Threading threading : {Threading::ReferencesAndSubject, Threading::Flat}) {
+        frame->Commands().SetInt("ViewThreadBy"_id, int(threading));
+        frame->Commands().SetInt("ViewSortBy"_id, ColumnKind::Received);
+        // Unread messages below this one come into view, which moves the list.
+        frame->Tree().ScrollToRow(0);
+        const MessageId selected = Id(last - 4);
+        frame->SelectMessage(selected);
+        EXPECT_GT(tree.TopRow(), 0);
+        for (int i = 0; i <= tree.VisibleRows(); ++i) AddNumbered(1);
+        EXPECT_EQ(tree.TopRow(), 0) << int(threading);
+        EXPECT_EQ(frame->CurrentMessage(), selected);
+    }
+    // In another order, the selected message stays in view.
+    frame->Commands().SetInt("ViewSortBy"_id, ColumnKind::Size);
     QTest::keyClick(&tree, Qt::Key_Home);
-    for (int i = 0; i <= tree.VisibleRows(); ++i) AddNumbered(1);
-    EXPECT_EQ(tree.TopRow(), 0);
-    EXPECT_EQ(frame->CurrentMessage(), Id(60));
+    std::vector<NewMessage> small;
+    for (int i = 0; i <= tree.VisibleRows(); ++i)
+        small.push_back(NewMessage::FromBytes("Subject: s\r\n\r\n."));
+    Add(small);
+    EXPECT_GT(tree.TopRow(), 0);
 }
 
 TEST_F(MessageList, ArrivalsAndRegroupingKeepSelectionAndScrollPosition) {

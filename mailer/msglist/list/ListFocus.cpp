@@ -255,10 +255,18 @@ void TXTMessages::ScrollUnreadIntoView(const std::set<MessageKey>* among) {
             if (row && row->entry && row->unread > 0 && (!among || among->contains(row->entry->Key())))
                 *side = {std::max(side->newest, row->latest[0]), distance};
         }
+    const bool wasAtStart = ShowsNewest();
     if (above.newest > below.newest)
         view_.ScrollToRow(std::min(top, focused - above.farthest));
     else if (below.farthest > 0)
         view_.ScrollToRow(std::max(top, focused + below.farthest + 1 - fitting));
+    if (wasAtStart) unreadTop_ = view_.TopRow();
+}
+
+bool TXTMessages::ShowsNewest() const {
+    const int top = view_.TopRow();
+    return (top == 0 || top == unreadTop_) && !shape_.sortKeys.empty() &&
+           IsDateColumn(shape_.sortKeys.front());
 }
 
 void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious) {

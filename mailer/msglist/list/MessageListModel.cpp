@@ -58,6 +58,7 @@ struct TXTMessages::Build {
     TextOrders orders;
     bool expandsAll = false;
     MessageKey newestOfPart = 0;    // See TXTMessages::newestOfPart_.
+    bool hasArrivals = false;       // It was made because messages have arrived.
     Ref<const ListEntry> kept = {}; // listed even if the filter no longer passes it
     std::unique_ptr<ListRows> rows = {};
     std::unique_ptr<TXTVNodes> nodes = {}; // for the rows
@@ -124,6 +125,7 @@ void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
     arrived_.clear();
     newcomers_.clear();
     taken_ = 0;
+    unreadTop_ = 0;
     passedOn_.reset();
     if (!keepSelection) {
         nodes_.Clear();
@@ -200,7 +202,8 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
     if (mustBuildAgain_) return Changed();
     const auto build = std::make_shared<Build>(Build{
         shape_, filter_, holder_ ? holder_->GetEntries() : Entries(), rows_ ? rows_->Orders() : TextOrders(),
-        expandAll_, holder_ && holder_->IsPartial() ? holder_->GetNewestOfPart() : 0});
+        expandAll_, holder_ && holder_->IsPartial() ? holder_->GetNewestOfPart() : 0,
+        keepFocusedMessage && !arrived_.empty()});
     MailStore& store = services_.store;
     build->shape.now = services_.clock.NowSeconds();
     build->shape.texts = texts_;
@@ -245,7 +248,7 @@ void TXTMessages::FinishBuild(Build& build) {
 }
 
 void TXTMessages::Show(Build& build) {
-    const bool isFirst = GetAcceptedCount() == 0;
+    const bool isFirst = GetAcceptedCount() == 0, staysAtStart = build.hasArrivals && ShowsNewest();
     KeptState state = KeepSelection(*build.rows);
     std::set<MessageKey> selected;
     for (const MessageId message : GetSelectedMessages()) selected.insert(KeyOf(message));
@@ -280,7 +283,9 @@ void TXTMessages::Show(Build& build) {
 
     const int focused = nodes_.NodeToRow(nodes_.GetFocused());
     int top = std::max(0, nodes_.NodeToRow(NodeOf(state.top)));
-    if (focused >= 0 && state.focusedOffset && (focused < top || focused >= top + view_.VisibleRows()))
+    if (staysAtStart)
+        top = 0;
+    else if (focused >= 0 && state.focusedOffset && (focused < top || focused >= top + view_.VisibleRows()))
         top = focused - *state.focusedOffset;
     const bool isNewestLast =
         !shape.groupByDate && !shape.sortKeys.empty() && IsDateColumn(-shape.sortKeys.front());
@@ -485,15 +490,14 @@ void TXTMessages::Offer(Entries candidates) {
 
 void TXTMessages::Insert(const Entries& accepted) {
     bool isInPlace = accepted.size() <= kMaxInPlace;
-    const bool isAtStart = view_.TopRow() == 0;
+    const bool staysAtStart = ShowsNewest();
     {
         const TreeUpdate update(nodes_);
         for (const auto& entry : accepted)
             isInPlace = isInPlace && (rows_->Find(entry->Key()) || rows_->Insert(entry, *this));
     }
-    if (!isInPlace) return CatchUp();
-    // New first rows come into view, even if they push the focused one out of it.
-    if (isAtStart) view_.ScrollToRow(0);
+    if (staysAtStart) view_.ScrollToRow(0);
+    if (!isInPlace) CatchUp();
 }
 
 void TXTMessages::RowPlaced(ListRows::RowId id, ListRows::RowId next) {

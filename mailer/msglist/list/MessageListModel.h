@@ -205,6 +205,9 @@ private:
     void SeekMessageId();
     void FollowFocusedMessage(const TMsgListHolder& holder);
     void ScrollUnreadIntoView(const std::set<MessageKey>* among);
+    // Whether the list is by date and at its start. What arrives comes into view there, even if it pushes the
+    // focused message out of it.
+    bool ShowsNewest() const;
     void Collect(TreeNode top, std::vector<MessageId>& messages) const;
 
     TXTreeView& view_;
@@ -236,6 +239,9 @@ private:
     std::optional<PassedOn> passedOn_;
     MessageKey leavingFocus_ = 0;    // the focused message, if there is none to go on to while it leaves
     std::set<MessageKey> newcomers_; // See GetSelectedMessages.
+    // The top row to which ScrollUnreadIntoView has moved a list from its start. Until the user scrolls, the
+    // list still counts as being there.
+    int unreadTop_ = 0;
     QTimer arrivalTimer_;
 };
 
