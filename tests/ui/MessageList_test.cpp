@@ -1099,17 +1099,32 @@ TEST_F(MessageList, AWindowOfItsOwnShowsTheNewVersionOfItsMessage) {
     EXPECT_TRUE(Soon([&] { return window && list.Viewer()->ShownMessage() == Id(3); }));
 }
 
-TEST_F(MessageList, ADeletionLeadsToNoMessageBehindAnotherWindow) {
-    AddNumbered(3);
-    TMessageListFrame* list = nullptr;
-    for (const MessageNumber number : {1, 2}) {
-        frame->SelectMessage(Id(number));
-        list = &OpenWindow(Id(number));
-        ASSERT_TRUE(QTest::qWaitForWindowActive(list->window()));
-    }
-    list->Fire("MessageDelete"_id);
-    EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
-    EXPECT_FALSE(frame->CurrentMessage());
+TEST_F(MessageList, ADeletionInAMessageWindowLeadsToTheNextOneOfACollapsedConversation) {
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    Add({Letter(1, ""), Letter(2, "1"), Letter(3, "2")});
+    frame->SelectMessage(Id(1));
+    frame->Tree().Nodes().Collapse(frame->Model().NodeOf(KeyOf(Id(1))));
+    ASSERT_EQ(frame->Model().GetSelectedMessages().size(), 3);
+    OpenWindow(Id(1)).Fire("MessageDelete"_id);
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(2)));
+}
+
+TEST_F(MessageList, TheMessageAfterADeletedOneIsReadWhenItsWindowIsInUse) {
+    account->Set(AccountProperty::MarkReadDelay, 0);
+    AddNumbered(2);
+    frame->SelectMessage(Id(2));
+    const TMessageListFrame& list = OpenWindow(Id(2));
+    QWidget editor;
+    editor.show();
+    editor.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor));
+    list.Fire("MessageDelete"_id);
+    ASSERT_TRUE(Soon(
+        [&] { return frame->Model().GetAcceptedCount() == 1 && frame->Viewer()->ShownMessage() == Id(1); }));
+    EXPECT_FALSE(WasRead(1));
+    program.Window().activateWindow();
+    EXPECT_TRUE(Soon([&] { return !Read(1)->record.Unread(); }));
 }
 
 TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {

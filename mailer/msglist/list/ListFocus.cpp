@@ -310,9 +310,13 @@ void TXTMessages::PassFocusOn(TreeNode next, const std::vector<MessageId>& leavi
     SelectMessage(next);
 }
 
-bool TXTMessages::IsFocusProvisional() const {
+bool TXTMessages::IsFocusPassedOn() const {
     const ListEntry* focused = GetFocusedMessage();
-    return passedOn_ && !passedOn_->hasReturned && focused && focused->Key() == passedOn_->next &&
+    return passedOn_ && !passedOn_->hasReturned && focused && focused->Key() == passedOn_->next;
+}
+
+bool TXTMessages::IsFocusProvisional() const {
+    return IsFocusPassedOn() &&
            std::ranges::any_of(passedOn_->left, [this](MessageKey key) { return leaving_.contains(key); });
 }
 

@@ -281,12 +281,10 @@ void TMsgListViewer::CloseIfFinished() {
     const bool isEmptied = wasFilled && holder->GetEntries().empty();
     const bool isInUse = isActiveWindow() && (isEmptied ? frame_->Model().IsFocusTaken() : !isLeaving);
     if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) {
-        // If the user returns to the main window and only this message is selected there, the next one
-        // follows. Behind another window, that would count as read without having been seen.
+        // If only this message is selected in the main window, the next one follows there. In a collapsed
+        // conversation, that is the next one of the conversation.
         TXTMessages& list = frame_->Lists().MainFrame().Model();
-        if (isLeaving && frame_->Lists().ReturnsToMain(*frame_) &&
-            list.GetSelectedMessages() == std::vector{current_})
-            list.MarkLeaving({current_}, false);
+        if (isLeaving && list.GetSelectedRows() == std::vector{current_}) list.MarkLeaving({current_}, false);
         isFinished_ = true;
         DropRepeatedKey(*this);
         CloseSoon();

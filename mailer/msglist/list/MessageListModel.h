@@ -127,8 +127,9 @@ public:
     // For messages that are not leaving any more. Those that have stayed are selected again if the user has
     // not gone on meanwhile.
     void TakeBack(const std::vector<MessageId>& messages);
-    // Whether the focused message was only selected because others are leaving, and these may still come
-    // back.
+    // Whether the focused message was only selected because others have left or are leaving.
+    bool IsFocusPassedOn() const;
+    // Whether the same is true, and the others may still come back.
     bool IsFocusProvisional() const;
     // Notes that a command of this window, such as a rule's hot key, may move the messages away. For some
     // seconds their removal selects the next message, like that of deleted ones.

@@ -134,11 +134,6 @@ void MessageLists::FrameActivated(TMessageListFrame& frame) {
     UpdateMemoWindow();
 }
 
-bool MessageLists::ReturnsToMain(const TMessageListFrame& frame) const {
-    const auto other = std::ranges::find_if(frames_, [&](const auto* each) { return each != &frame; });
-    return other != frames_.end() && *other == main_;
-}
-
 void MessageLists::KeepUnread(const std::vector<MessageId>& messages) {
     for (TMessageListFrame* frame : frames_) frame->GetReading().KeepUnread(messages);
 }

@@ -76,8 +76,6 @@ public:
     void Add(TMessageListFrame& frame);
     void Remove(TMessageListFrame& frame);
     void FrameActivated(TMessageListFrame& frame);
-    // Whether the user was last in the main window before this list.
-    bool ReturnsToMain(const TMessageListFrame& frame) const;
     // The user has marked these as unread in one of the lists.
     void KeepUnread(const std::vector<MessageId>& messages);
     void UpdateMemoWindow();

@@ -18,7 +18,10 @@ namespace mailer::msglist {
 Reading::Reading(TMessageListFrame& frame) : frame_(frame) {
     readTimer_.setSingleShot(true);
     readTimer_.callOnTimeout([this] {
-        isUnseen_ = frame_.window()->isMinimized() || !QApplication::activeWindow();
+        // After a deletion in a message window, the user may go on in an editor that covers this message.
+        const QWidget& window = *frame_.window();
+        isUnseen_ = window.isMinimized() || !QApplication::activeWindow() ||
+                    (frame_.Model().IsFocusPassedOn() && !window.isActiveWindow());
         isProvisional_ = !isUnseen_ && frame_.Model().IsFocusProvisional();
         if (!isUnseen_ && !isProvisional_) MarkShownRead();
     });
