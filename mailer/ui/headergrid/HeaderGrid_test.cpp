@@ -255,6 +255,28 @@ TEST_F(HeaderEditor, NoLineBreakGetsIntoAValue) {
     EXPECT_EQ(grid_->GetHeaderFieldText("CC"), "x@a.org, Bcc: y@b.org");
 }
 
+// The same happens when a recipient is dragged from one field to another.
+TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
+    const struct {
+        QString before, pasted, after, expected;
+    } cases[] = {
+        {"Ann <a@a.org>", "Bob <b@b.org>", "", "Ann <a@a.org>, Bob <b@b.org>"},
+        {"Ann <a@a.org>", "Bob <b@b.org>", ", c@c.org", "Ann <a@a.org>, Bob <b@b.org>, c@c.org"},
+        {"", "\"B, b\" <b@b.org>", "Ann <a@a.org>", "\"B, b\" <b@b.org>, Ann <a@a.org>"},
+        {"a@a.org", "b@b.org", "", "a@a.org, b@b.org"},
+        {"a@a", ".org", "", "a@a.org"},
+        {"a@a.org, ", "b@b.org", "", "a@a.org, b@b.org"},
+        {"Ann <", "a@a.org", ">", "Ann <a@a.org>"},
+    };
+    for (const auto& [before, pasted, after, expected] : cases) {
+        grid_->SetHeaderFieldText("To", before + after);
+        Value("To").SetSelection(int(before.size()), int(before.size()));
+        QApplication::clipboard()->setText(pasted);
+        Value("To").paste();
+        EXPECT_EQ(grid_->GetHeaderFieldText("To"), expected);
+    }
+}
+
 TEST_F(HeaderEditor, AFieldGrowsAndBreaksBetweenAddresses) {
     const int oneLine = Value("To").height();
     grid_->SetHeaderFieldText("To", Recipients(6));

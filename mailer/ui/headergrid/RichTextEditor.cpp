@@ -14,6 +14,17 @@
 
 namespace mailer {
 
+namespace {
+
+// Returns whether one recipient ends where the other text, which begins with the next one, is inserted.
+bool EndsRecipient(const QString& text, const QString& next) {
+    static const QRegularExpression kBoundary(
+        R"((?:>\h*\n\h*["<\p{L}\p{N}]|@[^\s<>(),;"@]+\h*\n\h*["\p{L}\p{N}][^,;]*@))");
+    return (text + u'\n' + next).contains(kBoundary);
+}
+
+}
+
 TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
     : QTextEdit(parent), isAddressList_(isAddressList), layout_(new ValueLayout(document(), isAddressList)) {
     document()->setDocumentLayout(layout_);
@@ -84,7 +95,14 @@ void TXTRichTextEditor::dragEnterEvent(QDragEnterEvent* event) {
 }
 
 void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
-    if (!isReadOnly()) insertPlainText(OnOneLine(source->text()));
+    if (isReadOnly()) return;
+    QString text = OnOneLine(source->text());
+    if (isAddressList_) { // A recipient who is dropped beside another one is not a part of that one.
+        const QString before = Text().left(Selection().start), after = Text().mid(Selection().end);
+        if (EndsRecipient(before, text)) text.prepend(QStringLiteral(", "));
+        if (EndsRecipient(text, after)) text.append(QStringLiteral(", "));
+    }
+    insertPlainText(text);
 }
 
 QMimeData* TXTRichTextEditor::createMimeDataFromSelection() const {
