@@ -2691,11 +2691,11 @@ TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
 
 TEST_F(MessageEditor, WhatIsTypedBehindARecipientIsTheNextOne) {
     services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
-    for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>"}) {
+    for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>", "ann@x.org"}) {
         TMsgEditor& editor = Compose({.fields = {{"To", to}}});
         editor.Focus("To");
         QTest::keyClick(editor.focusWidget(), Qt::Key_End);
-        Type(editor, "bob");
+        Type(editor, to.ends_with('>') ? "bob" : " bob");
         QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
         EXPECT_EQ(editor.GetDraft().Get("To"), to + ", Bob Lee <bl@x.org>, ");
     }

@@ -49,9 +49,12 @@ AddressToken TokenOf(const TXTRichTextEditor& edit) {
 }
 
 // What is typed behind "Ann <ann@x.org>" is the next recipient. A name in quotes may contain such an address.
+// Behind "ann@x.org", only a space tells the next recipient from the rest of the address.
 void SeparateAddresses(TXTRichTextEditor& edit) {
     static const QRegularExpression kNextAddress(
-        R"("(?:[^"\\]|\\.)*(?:"|$)(*SKIP)(*FAIL)|(<[^\s<>"]+@[^\s<>"]+>) *(?=["<\p{L}\p{N}]))");
+        R"("(?:[^"\\]|\\.)*(?:"|$)(*SKIP)(*FAIL)|)"
+        R"((<[^\s<>"]+@[^\s<>"]+>(?= *["<\p{L}\p{N}])|)"
+        R"(^[^\s<>"()@]+@[^\s<>"()@]+\.\p{L}+(?= +["\p{L}\p{N}])) *)");
     const AddressToken typed = TokenOf(edit);
     const QString separated = QString(typed.token).replace(kNextAddress, "\\1, ");
     if (separated != typed.token && typed.rest.trimmed().isEmpty()) Put(edit, typed, separated, {});
