@@ -23,6 +23,7 @@
 #include "store/config/Settings.h"
 #include "templates/TemplateProcessor.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextDrag.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/MainWindow.h"
 
@@ -181,7 +182,7 @@ bool IsOwnerOf(const QWidget& owner, const QWidget* window) {
 }
 
 QWidget* MakeGuide() {
-    auto* guide = new QTextBrowser;
+    auto* guide = new TextBrowser;
     guide->setObjectName(kGuideName);
     guide->setWindowTitle(Lng(NamedText::GuideCaption));
     guide->document()->setDocumentMargin(16);

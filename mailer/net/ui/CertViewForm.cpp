@@ -15,6 +15,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/RunningDialogs.h"
 
@@ -40,7 +41,7 @@ QLabel* Paragraph(const QString& text) {
 }
 
 QPlainTextEdit* ReadOnlyText(const char* name, TextId title) {
-    auto* text = Named(name, new QPlainTextEdit);
+    auto* text = Named(name, new TextMemo);
     text->setAccessibleName(Lng(title));
     text->setReadOnly(true);
     return text;

@@ -20,6 +20,7 @@
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
@@ -287,7 +288,7 @@ private:
     QStackedWidget* const book_ = new QStackedWidget;
     QLabel* const folderLabel_ = MakeLiteralLabel({});
     QProgressBar *const folderBar_ = new QProgressBar, *const totalBar_ = new QProgressBar;
-    QPlainTextEdit* const log_ = new QPlainTextEdit;
+    QPlainTextEdit* const log_ = new TextMemo;
     QPushButton *start_ = nullptr, *cancel_ = nullptr;
     std::stop_source stop_;
     std::map<std::uint32_t, int> expected_; // The folders' counts at the start.

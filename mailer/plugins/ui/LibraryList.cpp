@@ -4,13 +4,13 @@
 #include <QHeaderView>
 #include <QPointer>
 #include <QPushButton>
-#include <QTextBrowser>
 #include <QTreeWidget>
 
 #include "plugins/ui/TextNames.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextDrag.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/OkCancelDialog.h"
 
@@ -78,7 +78,7 @@ std::vector<std::filesystem::path> ChooseLibraries(QWidget* owner, TextId title,
 
 void ShowTextWindow(QWidget* owner, const QString& title, const QString& text, bool isHtml) {
     const QPointer dialog = new OkCancelDialog(owner, "THTVForm", title);
-    auto* view = new QTextBrowser;
+    auto* view = new TextBrowser;
     view->setObjectName("Viewer");
     view->setOpenExternalLinks(true);
     if (!isHtml) view->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));

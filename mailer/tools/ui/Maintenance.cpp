@@ -29,6 +29,7 @@
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/RunningDialogs.h"
 #include "ui/pages/Rows.h"
@@ -450,7 +451,7 @@ private:
     FolderView* const tree_;
     QLabel *const line_ = MakeLiteralLabel({}), *const overallLabel_ = new QLabel(Lng(NamedText::MntOverall));
     QProgressBar *const current_ = new QProgressBar, *const overall_ = new QProgressBar;
-    QPlainTextEdit* const log_ = new QPlainTextEdit;
+    QPlainTextEdit* const log_ = new TextMemo;
     QPushButton *start_ = nullptr, *stop_ = nullptr, *close_ = nullptr;
     QTimer timer_;
     CloseCountdown countdown_{*this, [this](int secondsLeft) { ShowCountdown(secondsLeft); }};

@@ -20,6 +20,7 @@
 #include "tools/ui/ToolDialogs.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/pages/Rows.h"
@@ -318,7 +319,7 @@ private:
     bool isUnattended_ = false;
     SettingsPage *const start_, *const process_;
     QProgressBar* const bar_ = new QProgressBar;
-    QPlainTextEdit* const log_ = new QPlainTextEdit;
+    QPlainTextEdit* const log_ = new TextMemo;
     QTimer timer_;
     CloseCountdown countdown_{*this, [this](int secondsLeft) { ShowCountdown(secondsLeft); }};
     std::optional<TMsgHunterThread> thread_;

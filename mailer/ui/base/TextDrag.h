@@ -4,6 +4,7 @@
 #include <QCoreApplication>
 #include <QGuiApplication>
 #include <QMouseEvent>
+#include <QTextBrowser>
 
 namespace mailer {
 
@@ -20,5 +21,13 @@ inline bool EndsScrollingAfterDrag(QAbstractScrollArea& text, const QMouseEvent&
     QCoreApplication::sendEvent(text.viewport(), &release);
     return true;
 }
+
+// Use it in place of QTextBrowser.
+class TextBrowser final : public QTextBrowser {
+protected:
+    void mouseMoveEvent(QMouseEvent* event) override {
+        if (!EndsScrollingAfterDrag(*this, *event)) QTextBrowser::mouseMoveEvent(event);
+    }
+};
 
 }

@@ -4,8 +4,8 @@
 
 namespace mailer {
 
-// A field for several lines of plain text. Use it in place of QPlainTextEdit wherever the user can write:
-// that one crashes when nothing is on the clipboard, and reads the clipboard to build its menu.
+// A field for several lines of plain text. Use it in place of QPlainTextEdit: that one crashes when nothing
+// is on the clipboard, reads the clipboard to build its menu, and may never end a drag (see TextDrag.h).
 class TextMemo : public QPlainTextEdit {
 public:
     using QPlainTextEdit::QPlainTextEdit;

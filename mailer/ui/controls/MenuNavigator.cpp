@@ -17,6 +17,7 @@
 
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextMemo.h"
 #include "ui/controls/LayoutTree.h"
 #include "ui/controls/TextNames.h"
 #include "ui/controls/WindowInput.h"
@@ -97,7 +98,7 @@ void TSearchForm::BuildControls() {
     fastSearch_ = option("CB_FastS", NamedText::NavigatorFastSearch, true);
     autoHide_ = option("CB_AutoH", NamedText::NavigatorAutoHide, true);
     options->addStretch();
-    memo_ = named(new QPlainTextEdit, "Memo1");
+    memo_ = named(new TextMemo, "Memo1");
     memo_->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     memo_->setLineWrapMode(QPlainTextEdit::NoWrap);
     memo_->setTabChangesFocus(true);

@@ -26,6 +26,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/controls/GuiController.h"
 #include "ui/controls/MessageCommands.h"
 #include "ui/controls/PressKey.h"
@@ -157,7 +158,7 @@ QWidget* TConnectMonitor::MakeDetails() {
     pie_->SetAnimated(true);
     pie_->setTextVisible(false);
     pie_->setFixedSize(kPieSize, kPieSize);
-    log_ = new QPlainTextEdit;
+    log_ = new TextMemo;
     log_->setObjectName("eLog");
     log_->setAccessibleName(Lng(NamedText::MonitorLog));
     log_->setReadOnly(true);

@@ -7,7 +7,6 @@
 #include <QGridLayout>
 #include <QKeyEvent>
 #include <QLabel>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <algorithm>
 
@@ -20,6 +19,7 @@
 #include "organizer/ui/events/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -46,7 +46,7 @@ TEventReminder::TEventReminder(OrganizerContext& context, DueReminder reminder)
     setObjectName("EventReminder");
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_ShowWithoutActivating, !reminder_.event->Get(E::Activate));
-    auto* memo = new QPlainTextEdit(QString::fromStdString(reminder_.event->Get(E::Description)));
+    auto* memo = new TextMemo(QString::fromStdString(reminder_.event->Get(E::Description)));
     memo->setObjectName("eMemo");
     memo->setReadOnly(true);
     info_->setObjectName("lbInfo");
