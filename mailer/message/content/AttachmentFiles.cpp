@@ -3,8 +3,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "message/content/Secrecy.h"
 #include "message/text/ContentTypes.h"
 
 namespace mailer {
@@ -17,8 +20,15 @@ constexpr std::string_view kCopiesPrefix = "velora-opened";
 constexpr std::string_view kLockName = ".lock";
 // Between two looks at a folder others may take the free name that was found.
 constexpr int kMaxTries = 100;
-// The user may share a folder with others. The umask decides what they can do.
-constexpr mode_t kPermissions = 0666;
+
+// The user may share a folder with others. The umask decides what they can do, but what was encrypted stays
+// private.
+mode_t PermissionsFor(const TAttach& attachment) {
+    const bool wasEncrypted =
+        std::ranges::any_of(attachment.security, [](const auto& object) { return object->IsEncrypted(); }) ||
+        !attachment.message.Headers().Raw(kDecryptedField).empty();
+    return wasEncrypted ? 0600 : 0666;
+}
 
 // Writes the body into a new file and leaves none when that fails.
 Status WriteNew(const TAttach& attachment, const fs::path& path, platform::File& file) {
@@ -36,7 +46,8 @@ Status WriteNew(const TAttach& attachment, const fs::path& path, platform::File&
 Result<fs::path> WriteFresh(const TAttach& attachment, const fs::path& folder, const std::string& name) {
     for (int tries = 1;; ++tries) {
         const fs::path path = FreshPathIn(folder, name);
-        const auto file = platform::File::Open(path, platform::OpenMode::CreateNew, kPermissions);
+        const auto file =
+            platform::File::Open(path, platform::OpenMode::CreateNew, PermissionsFor(attachment));
         if (!file && file.error().kind == ErrorKind::Exists && tries < kMaxTries) continue;
         if (!file) return file.error();
         if (Status status = WriteNew(attachment, path, **file); !status) return status.error();
@@ -105,7 +116,7 @@ Result<fs::path> SaveAttachment(const TAttach& attachment, const fs::path& folde
     if (ifExists == IfExists::Number) return Checked(WriteFresh(attachment, folder, name), check);
     const fs::path path = folder / name;
     if (ifExists == IfExists::Replace) return WriteReplacing(attachment, path, check);
-    const auto file = platform::File::Open(path, platform::OpenMode::CreateNew, kPermissions);
+    const auto file = platform::File::Open(path, platform::OpenMode::CreateNew, PermissionsFor(attachment));
     if (!file) return file.error();
     if (Status status = WriteNew(attachment, path, **file); !status) return status.error();
     return Checked(path, check);

@@ -86,12 +86,23 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
     EXPECT_EQ(Trim(text->Parts()[0]->ReadText().ValueOr("")), "nothing here") << "a text can still be read";
 }
 
-TEST(SaveAttachment, LeavesItToTheUmaskWhoMayReadTheFile) {
+TEST(SaveAttachment, LeavesItToTheUmaskWhoMayReadWhatWasNotEncrypted) {
     const TestFolder folder;
     const mode_t before = ::umask(027);
     for (const IfExists ifExists : {IfExists::Refuse, IfExists::Replace}) {
         const Result<fs::path> saved = SaveAttachment(*File("1", "a.txt"), folder.Path(), ifExists);
         EXPECT_TRUE(saved && fs::status(*saved).permissions() == fs::perms(0640));
+    }
+    struct Encryption : TMailSecurityObject {
+        std::string GetTitle() const override { return {}; }
+        bool IsEncrypted() const override { return true; }
+    };
+    const Ref<TAttach> secret = File("1", "secret.txt"), decryptedCopy = File("1", "copy.txt");
+    secret->security = {MakeRef<Encryption>()};
+    decryptedCopy->message = ParseRFCMessage("X-Jox-Decrypted: OpenPGP\r\n\r\n1");
+    for (const Ref<TAttach>& attachment : {secret, decryptedCopy}) {
+        const Result<fs::path> saved = SaveAttachment(*attachment, folder.Path(), IfExists::Number);
+        EXPECT_TRUE(saved && fs::status(*saved).permissions() == fs::perms(0600)) << attachment->fileName;
     }
     ::umask(before);
 }
