@@ -233,12 +233,15 @@ void ProcessFoldersOnExit(Services& services) {
 
     const auto form =
         ShowProgress(services, NamedText::ExitProcessingFolders, TProgressForm::Cancel::Allowed);
-    // The work stops between two commands, but a server that has fallen silent answers none.
-    QObject::connect(form, &TProgressForm::Cancelled, [&services] {
-        for (const auto& job : std::vector(services.connections.Jobs()))
-            if (job->IsLasting()) services.connections.Disconnect(*job, DisconnectKind::Abort);
-    });
     QEventLoop loop;
+    // The work stops between two commands, but a server that has fallen silent answers none. Others may be
+    // storing a message that was sent just now, so they get the time to answer.
+    QObject::connect(form, &TProgressForm::Cancelled, &loop, [&] {
+        QTimer::singleShot(kShortWork, &loop, [&services] {
+            for (const auto& job : std::vector(services.connections.Jobs()))
+                if (job->IsLasting()) services.connections.Disconnect(*job, DisconnectKind::Abort);
+        });
+    });
     services.jobs.Run(
         std::move(actions),
         [loop = QPointer(&loop)](const FolderJobResult&) {
