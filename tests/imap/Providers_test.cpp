@@ -966,17 +966,24 @@ TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
 }
 
 TEST_P(OnTheRoad, ADeletionWaitsForNoServerWhoseLossItHasRevealed) {
-    ASSERT_TRUE(Eventually([&] { return link->Last().find("idling") != std::string::npos; }));
-    link->CutWhenClientSends("DONE");
-    link->HoldWhenServerSends("ready");
-    bool isDone = false;
-    engine->actions.Run(
-        *engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox()), MailActions::DeleteHow::ToTrash),
-        [&](const ActionResult& result) { isDone = result.AllDone(); });
-    EXPECT_TRUE(Eventually([&] { return isDone; }));
-    EXPECT_TRUE(link->IsHolding());
-    link->Release();
-    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S"; }));
+    Other("add('INBOX', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    std::string trash;
+    // The first command that gets no answer.
+    for (const auto& [subject, command] : {std::pair("a", "DONE"), std::pair("b", "STATUS")}) {
+        ASSERT_TRUE(Eventually([&] { return link->Last().find("idling") != std::string::npos; }));
+        link->CutWhenClientSends(command);
+        link->HoldWhenServerSends("ready");
+        bool isDone = false;
+        engine->actions.Run(*engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox(), subject),
+                                                                   MailActions::DeleteHow::ToTrash),
+                            [&](const ActionResult& result) { isDone = result.AllDone(); });
+        EXPECT_TRUE(Eventually([&] { return isDone; })) << command;
+        EXPECT_TRUE(link->IsHolding());
+        link->Release();
+        trash += (trash.empty() ? "" : " ") + std::string(subject) + ":S";
+        EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == trash; })) << command;
+    }
 }
 
 TEST_P(OnTheRoad, ADeletionThatNeitherTheServerNorTheDiskTakesIsReported) {

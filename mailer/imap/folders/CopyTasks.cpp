@@ -361,6 +361,7 @@ Status Copying::Copy(TImapThread& connection) {
         sent.emplace(uids.emplace_back(records->front().imapUid), group.emplace_back(&transfers_[i]));
     }
     if (uids.empty()) return {};
+    NoteChangingServer();
     for (Transfer* transfer : group) transfer->stage = Stage::Sent;
     // A copy needs space that a full mailbox does not have, and leaves the original behind.
     const bool mayMove = onMoved_ && !isMoveRefused_;
@@ -598,6 +599,7 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
             .Literal(message.raw, 0, transfers_[i].size);
         group.emplace_back(&transfers_[i])->stage = Stage::Sent;
     }
+    NoteChangingServer();
     const auto reply = connection.Execute(command);
     if (!reply) return reply.error();
     if (!reply->Ok()) {

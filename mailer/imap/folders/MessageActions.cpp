@@ -370,7 +370,7 @@ private:
             if (isByRules && std::chrono::steady_clock::now() - start > kLongWait) LetOthersPass();
             if (isPutOff || MustStop()) return true;
             // An exit before the server is back would undo the deletion.
-            isPutOff = IsDeletion() && !task->HasBegun() && account.IsAway();
+            isPutOff = IsDeletion() && !task->MayHaveChangedServer() && account.IsAway();
             return isPutOff;
         });
         const bool mayWorkLater =

@@ -77,8 +77,8 @@ public:
     // The same, but does not wait for a cancelled task, which must keep everything that it uses.
     Status WaitUnlessStopped(const std::function<bool()>& mustStop);
     void Cancel() { isCancelled_ = true; }
-    // Returns whether a connection has begun to run it.
-    bool HasBegun() const { return hasBegun_; }
+    // Returns whether the server may have received a command that must not be repeated blindly.
+    bool MayHaveChangedServer() const { return mayHaveChangedServer_; }
     // Call it before queuing. The task is not given up while the server is away.
     void WaitForServer() { waitsForServer_ = true; }
     // Call it before queuing. A refusal that is only temporary postpones the task instead of ending it.
@@ -96,6 +96,8 @@ protected:
     bool Yield() { return hasYielded_ = isOvertaken_ && isOvertaken_(false); }
     // The same for every task that is waiting, except those in the background. They run first.
     bool LetOthersPass() { return letsPass_ = hasYielded_ = isOvertaken_ && isOvertaken_(true); }
+    // Call it before sending a command that must not be repeated blindly.
+    void NoteChangingServer() { mayHaveChangedServer_ = true; }
     // Call it when a part of the work is done that a lost connection cannot undo. Only the losses since then
     // count against the task.
     void NoteLasting() { hasLasting_ = true; }
@@ -129,7 +131,7 @@ private:
     const Traits traits_;
     const std::vector<std::shared_ptr<Mailbox>> mailboxes_;
     bool waitsForServer_ = false, waitsWhileBusy_ = false;
-    std::atomic<bool> isCancelled_ = false, hasBegun_ = false;
+    std::atomic<bool> isCancelled_ = false, mayHaveChangedServer_ = false;
     std::atomic<State> state_ = State::Queued;
     std::atomic<float> share_ = -1, firstShare_ = -1;
     platform::SteadyTime since_{}; // This and the next three are guarded by the session.

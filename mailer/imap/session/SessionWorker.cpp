@@ -202,7 +202,6 @@ mailer::Status Session::Serve(Worker& worker, TImapThread& connection) {
 
 void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task) {
     OnStatus(GetLng(task->GetTraits().description));
-    task->hasBegun_ = true;
     task->state_ = TImapCmdTask::State::Started;
     task->share_ = task->firstShare_ = -1;
     mailer::Status outcome = task->CheckCancelled();
