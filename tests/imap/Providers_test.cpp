@@ -858,13 +858,15 @@ TEST_P(AmongLabels, AMessageWhoseTextTheServerDoesNotTakeStaysInTheOtherAccount)
     const ProviderServer second("small");
     const Ref<TUser> bob = AddBob(second);
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
-    // A mailing list has removed the photo from the copy that the server has.
-    Other("add('[Gmail]/Alle Nachrichten', 'a')");
-    second.Python("add('INBOX', 'a', body='with a photo'); add('INBOX', 'b')");
+    // A mailing list has changed the copies that the server has, and removed the photo from one of them.
+    Other("add('[Gmail]/Alle Nachrichten', 'a', 'photo')");
+    second.Python(
+        "add('INBOX', 'a', body='changed'); add('INBOX', 'b'); add('INBOX', 'photo', body='x' * 5000)");
     TMailFolder& source = *engine->store.Folders(*bob).Inbox();
-    ASSERT_EQ(Synced(source), "a: b:");
-    EXPECT_TRUE(MoveByHand(source, Inbox(), "").AllDone());
-    EXPECT_TRUE(Eventually([&] { return second.Python("show('INBOX')") == "a:D"; }))
+    ASSERT_EQ(Synced(source), "a: b: photo:");
+    EXPECT_THAT(MoveByHand(source, Inbox(), "").FirstProblem(), HasSubstr("a shorter copy"));
+    EXPECT_EQ(Find(source, "photo").size(), 1u);
+    EXPECT_TRUE(Eventually([&] { return second.Python("show('INBOX')") == "a:D photo:"; }))
         << second.Python("show('INBOX')");
     engine.reset();
 }

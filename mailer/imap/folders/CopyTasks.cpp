@@ -75,6 +75,11 @@ Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector
     return connection.IsBroken() ? found : Status();
 }
 
+void Fail(Transfer& transfer, std::string problem) {
+    transfer.stage = Stage::Failed;
+    transfer.problem = std::move(problem);
+}
+
 // Gmail keeps the first of several messages with the same Message-ID, and names it as the new one. Then the
 // original may be the only one with this text.
 void CompareSizes(TImapThread& connection, const Mirror& target, std::vector<Transfer>& transfers) {
@@ -87,7 +92,14 @@ void CompareSizes(TImapThread& connection, const Mirror& target, std::vector<Tra
             sizes[message.uid] = message.size;
             return Status();
         });
-    for (Transfer* transfer : named) transfer->isNamedAsNew = sizes[transfer->newUid] == transfer->size;
+    for (Transfer* transfer : named) {
+        const std::uint64_t size = sizes[transfer->newUid];
+        transfer->isNamedAsNew = size == transfer->size;
+        // A difference in the header is no reason to refuse what the user wants, but the loss of a photo is.
+        if (size == 0 || transfer->size <= size * 5 / 4 + 1024) continue;
+        Fail(*transfer, GetLng(NamedText::ImapShorterCopyKept));
+        transfer->newUid = 0;
+    }
 }
 
 void MarkSent(std::vector<Transfer>& transfers) {
@@ -100,11 +112,6 @@ std::vector<KnownMessages::Key> KeysOf(const std::vector<Transfer>& transfers) {
     for (const Transfer& each : transfers)
         keys.push_back(KnownMessages::KeyOf(each.messageId, each.size, each.received));
     return keys;
-}
-
-void Fail(Transfer& transfer, std::string problem) {
-    transfer.stage = Stage::Failed;
-    transfer.problem = std::move(problem);
 }
 
 }
@@ -688,9 +695,10 @@ Status TImapStoreTask::Run(TImapThread& connection) {
         done = CheckCancelled();
         if (done) done = Append(connection, batch);
     }
+    if (comparesWithOriginals_ && connection.GetClient().Has("X-GM-EXT-1"))
+        CompareSizes(connection, target_.GetMirror(), transfers_);
     if (auto filed = FileUploads(connection); !filed)
         LogError("IMAP", "filing uploads: " + filed.error().text);
-    if (connection.GetClient().Has("X-GM-EXT-1")) CompareSizes(connection, target_.GetMirror(), transfers_);
     return done;
 }
 

@@ -143,6 +143,9 @@ public:
     // Call it if the originals are on a server, where the user sees them beside their copies.
     void IgnoreDeletedCopies() { target_.IgnoreDeletedCopies(); }
     void ExpectTwins() { target_.ExpectTwins(); }
+    // Call it if the user moves the messages. `isNamedAsNew` is then true only if the server has this text,
+    // and a message of which it has kept only a part fails.
+    void CompareWithOriginals() { comparesWithOriginals_ = true; }
     // In the order of the messages.
     const std::vector<Transfer>& Transfers() const { return transfers_; }
 
@@ -155,7 +158,7 @@ private:
     TransferTarget target_;
     std::vector<NewMessage> messages_;
     std::vector<Transfer> transfers_;
-    bool onlyFinds_ = false;
+    bool onlyFinds_ = false, comparesWithOriginals_ = false;
 };
 
 }

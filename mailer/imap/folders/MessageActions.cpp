@@ -513,6 +513,7 @@ private:
         const auto task = std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror,
                                                            std::move(uploads), askUser);
         if (source_) task->IgnoreDeletedCopies();
+        if (askUser && options.move) task->CompareWithOriginals();
         // The connection may have broken just before the server's answer. A folder that is missing on the
         // server is created by the upload.
         isRetry |= Folder()->IsOutbox() && options.move && task->MayBeRepeated();
