@@ -988,6 +988,24 @@ TEST_P(OnTheRoad, ADeletionWaitsForNoServerWhoseLossItHasRevealed) {
     }
 }
 
+TEST_P(OnTheRoad, ADeletionThatTheExitInterruptsIsCarriedOutLater) {
+    ASSERT_TRUE(Eventually([&] { return link->Last().find("idling") != std::string::npos; }));
+    link->HoldWhenServerSends("OK");
+    const auto deletion =
+        engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox()), MailActions::DeleteHow::ToTrash);
+    ASSERT_TRUE(deletion);
+    (*deletion)->askUser = [](const std::string&) { return true; };
+    bool isDone = false;
+    const auto run =
+        engine->actions.Run(*deletion, [&](const ActionResult& result) { isDone = result.AllDone(); });
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    run->Cancel();
+    EXPECT_TRUE(Eventually([&] { return isDone; }));
+    link->Release();
+    EXPECT_EQ(Synced(Inbox()), "");
+    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S"; }));
+}
+
 TEST_P(OnTheRoad, ADeletionThatNeitherTheServerNorTheDiskTakesIsReported) {
     const std::filesystem::path notWritable = Inbox().Handle()->BaseFile().parent_path() / "PENDING.EMQ.new";
     std::filesystem::create_directories(notWritable / "x");

@@ -293,9 +293,13 @@ private:
         if (done) done = source_.mirror->MoveToTrashLater(numbers);
         if (!done) return done;
         postponed_.insert(postponed_.end(), numbers.begin(), numbers.end());
-        source_.account->SendChanges(source_.mirror); // The server may have come back just now.
+        // The server may have come back just now.
+        if (!IsStoppedByExit()) source_.account->SendChanges(source_.mirror);
         return {};
     }
+
+    // The user can only stop an action through its updater.
+    bool IsStoppedByExit() const { return askUser && StopToken().stop_requested(); }
 
     // A copy that was listed before the interrupted move was finished lacks what only the original has.
     void CarryNotes(const Messages& messages, const ActionResult& result) const {
@@ -364,14 +368,17 @@ private:
             task->OnlyFindCopies(before);
         }
         const auto start = std::chrono::steady_clock::now();
-        bool isPutOff = false;
+        bool isPutOff = false, isStopped = false;
         Status outcome = account.Run(task, Trigger::Asked, [&] {
             // Meanwhile, the user can work in the folders.
-            if (isByRules && std::chrono::steady_clock::now() - start > kLongWait) LetOthersPass();
-            if (isPutOff || MustStop()) return true;
+            if ((isByRules || IsDeletion()) && std::chrono::steady_clock::now() - start > kLongWait)
+                LetOthersPass();
+            if (isPutOff || isStopped) return true;
             // An exit before the server is back would undo the deletion.
-            isPutOff = IsDeletion() && !task->MayHaveChangedServer() && account.IsAway();
-            return isPutOff;
+            isPutOff = IsDeletion() && !task->MayHaveChangedServer() &&
+                       (IsStoppedByExit() || (!MustStop() && account.IsAway()));
+            isStopped = !isPutOff && MustStop();
+            return isPutOff || isStopped;
         });
         const bool mayWorkLater =
             !outcome && (isPutOff || (outcome.error().kind != ErrorKind::Cancelled &&
