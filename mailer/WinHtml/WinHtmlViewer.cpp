@@ -180,11 +180,13 @@ private:
         const bool lacksScheme = link.isRelative() || link.scheme().startsWith("www.");
         if (!lacksScheme) return link;
         if (link.isRelative() && !base_.empty()) return QUrl(QString::fromStdString(base_)).resolved(link);
-        // People write "www.club.example" and "ann@club.example" into their signatures.
+        // People write "www.club.example" and "ann@club.example" into their signatures. But
+        // "tube.example/@ann" and "leave?who=ann@club.example" are pages.
         const LinkTarget target = ClassifyLink(link.toEncoded().toStdString());
-        return target.kind == LinkTarget::Kind::Web || target.kind == LinkTarget::Kind::Mail
-                   ? QUrl(QString::fromStdString(target.url))
-                   : QUrl();
+        const bool isAddress = target.kind == LinkTarget::Kind::Mail && link.path().contains(u'@') &&
+                               !link.path().contains(u'/');
+        return target.kind == LinkTarget::Kind::Web || isAddress ? QUrl(QString::fromStdString(target.url))
+                                                                 : QUrl();
     }
 
     std::optional<std::string> GetPicture(const std::string& address) override {

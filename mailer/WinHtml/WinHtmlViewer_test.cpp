@@ -236,6 +236,42 @@ TEST_F(BrowserView, ClickedLinksGoToTheFrame) {
     }
 }
 
+TEST_F(BrowserView, APageWithAnAtSignIsNoMailAddress) {
+    ASSERT_TRUE(
+        Show("<style>a {display: block; height: 50px}</style><a href='tube.test/@ann'>a</a>"
+             "<a href='leave?who=ann@x.test'>b</a><a href='https://x.test/c'>c</a>"));
+    ASSERT_TRUE(Soon([&, x = 20]() mutable {
+        QWindow* input = view->GetView().windowHandle();
+        ++x;
+        for (const int y : {30, 80, 130}) {
+            QTest::mouseMove(input, {20 + x % 50, y});
+            QTest::qWait(50);
+            QTest::mouseClick(input, Qt::LeftButton, {}, {20 + x % 50, y});
+        }
+        return QTest::qWaitFor([&] { return followed.size() > 1; }, 500);
+    }));
+    EXPECT_THAT(followed, Each("https://x.test/c"));
+}
+
+TEST_F(BrowserView, ATapOpensALink) {
+    ASSERT_TRUE(
+        Show("<style>a {display: block; height: 100px}</style><a href='https://x.test/a'>a</a>"
+             "<a href='https://x.test/b'>b</a>"));
+    QPointingDevice* finger = QTest::createTouchDevice();
+    QWindow* input = view->GetView().windowHandle();
+    for (const auto& [y, target] : {std::pair(50, "https://x.test/a"), {150, "https://x.test/b"}}) {
+        followed.clear();
+        // Input is dropped until the page has been painted.
+        ASSERT_TRUE(Soon([&] {
+            QTest::touchEvent(input, finger).press(0, {50, y});
+            QTest::qWait(50);
+            QTest::touchEvent(input, finger).release(0, {50, y});
+            return QTest::qWaitFor([&] { return !followed.empty(); }, 500);
+        }));
+        EXPECT_EQ(followed.back(), target);
+    }
+}
+
 TEST_F(BrowserView, ShowsWhereALinkLeadsThatComesUnderTheRestingPointer) {
     QWidget& page = view->GetView();
     page.clearFocus(); // With the focus, the engine finds such a link by itself.
