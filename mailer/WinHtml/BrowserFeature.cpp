@@ -145,8 +145,12 @@ void BrowserFeature::StartWhenIdle() {
         LoadLibrary(folder_);
         return idleTimer_.start(0); // Input that came meanwhile is handled before the engine starts.
     }
+    if (!engine_) {
+        engine_ = LoadBrowserEngine(folder_);
+        // Input that came meanwhile, such as a turn of the wheel, is meant for the view that is on display.
+        if (engine_) return idleTimer_.start(0);
+    }
     QCoreApplication::instance()->removeEventFilter(this);
-    engine_ = LoadBrowserEngine(folder_);
     if (engine_) started.Notify();
 }
 

@@ -489,7 +489,8 @@ TMsgPartViewer& TMsgViewFrame::ViewerFor(PartControl control) {
         case PartControl::Browser:
             if (auto* browser = services_.interfaces.Find<BrowserViewers>()) {
                 viewer = browser->CreateViewer(host);
-                if (!viewer) browserWatcher_ = browser->started.Watch([this] { BrowserStarted(); });
+                browserWatcher_ =
+                    viewer ? EventWatcher() : browser->started.Watch([this] { BrowserStarted(); });
             }
             if (!viewer) return ViewerFor(PartControl::Html);
             ArrangeAttachments();
@@ -619,8 +620,7 @@ void TMsgViewFrame::StartSearch(const QString& textAtCaret) {
 void TMsgViewFrame::BrowserStarted() {
     const bool isForBrowser =
         current_ < tabs_.size() && tabs_[current_].viewer->control == PartControl::Browser;
-    const bool isInUse = active_ && (active_->GetTextPosition() > 0 || active_->HasSelection());
-    if (isForBrowser && !hasBrowserFailed_ && !isInUse) LoadTab(current_);
+    if (isForBrowser && !hasBrowserFailed_ && active_ && !active_->IsInUse()) LoadTab(current_);
 }
 
 void TMsgViewFrame::BrowserFailed() {

@@ -171,7 +171,7 @@ private:
     void BrowserFailed() override;
 
     void BuildControls();
-    // Shows the part on display as the browser engine does, unless the user has scrolled or selected in it.
+    // Shows the part on display as the browser engine does, unless the user would lose the place in it.
     void BrowserStarted();
     void FollowSettings();
     const ViewOptions& UpdateOptions(std::uint32_t folder);

@@ -700,7 +700,11 @@ TEST_F(Viewer, TheOwnRendererStandsInForTheBrowser) {
     services_->settings.Set<"Viewer/UseVeloraHtmlViewer">(false);
     Show(Html("<p>one"));
     EXPECT_TRUE(Shows("one"));
-    EXPECT_EQ(Find<html::TViewerCss>("HtmlView").viewStyle.font.pixelSize(), 16); // as in the browser
+    auto& own = Find<html::TViewerCss>("HtmlView");
+    EXPECT_EQ(own.viewStyle.font.pixelSize(), 16); // as in the browser
+    own.SetZoom(150);
+    EXPECT_TRUE(frame_->ActiveViewer()->IsInUse());
+    own.SetZoom(100);
     browser.isAvailable = true;
     browser.started.Notify();
     EXPECT_TRUE(Shows("browser:<p>one"));

@@ -145,6 +145,7 @@ public:
     void SetTextPosition(int position) override { view_.SetTextUpPos(position); }
     bool CanZoom() const override { return true; }
     void Zoom(bool larger) override { view_.ZoomStep(larger); }
+    bool IsInUse() const override { return TMsgPartViewer::IsInUse() || view_.GetZoom() != 100; }
 
     bool CanFind() const override { return true; }
 

@@ -91,6 +91,8 @@ public:
     virtual void SetTextPosition(int) {}
     virtual bool CanZoom() const { return false; }
     virtual void Zoom(bool /*larger*/) {}
+    // Returns whether the user would lose something, such as the place, if another control took over.
+    virtual bool IsInUse() const { return GetTextPosition() > 0 || HasSelection(); }
 
     virtual bool CanFind() const { return false; }
     // Shows the first match. `done` learns whether there is one, at once or later, but never after the viewer
