@@ -52,9 +52,10 @@ bool MouseInput::OpensLinks(Qt::KeyboardModifiers keys) const {
 
 void MouseInput::Press(const QMouseEvent& event) {
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
-    // A click on the text, the menu and the middle button are meant for the place that was clicked.
+    // A click on the text, the menu, the middle button and Shift are meant for the place that was clicked.
     const bool repeatsFocusClick = event.type() == QEvent::MouseButtonDblClick && pressLine_ < 0;
     const bool onlyFocuses = (std::exchange(focusClick_, false) || repeatsFocusClick) && !hit.inText &&
+                             !event.modifiers().testFlag(Qt::ShiftModifier) &&
                              !control_.GetOption(EditOption::FocusClickMovesCaret);
     if (onlyFocuses && event.button() == Qt::LeftButton) {
         // Any click drops a selection, which would be replaced by what is typed next.

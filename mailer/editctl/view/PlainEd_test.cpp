@@ -161,10 +161,11 @@ TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
         {{200, At({1, 0}).y()}, {1, 0}},
         {{2, At({2, 0}).y()}, {2, 0}},                     // in the margin
         {{200, editor.viewport()->height() - 5}, {2, 0}}}; // below the text
-    const auto focusByClick = [this](QPoint place, Qt::FocusReason reason = Qt::MouseFocusReason) {
+    const auto focusByClick = [this](QPoint place, Qt::FocusReason reason = Qt::MouseFocusReason,
+                                     Qt::KeyboardModifiers keys = {}) {
         QFocusEvent focus(QEvent::FocusIn, reason);
         QApplication::sendEvent(&editor, &focus);
-        QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, place);
+        QTest::mouseClick(editor.viewport(), Qt::LeftButton, keys, place);
     };
     for (const auto& [place, caret] : clicks) {
         focusByClick(place);
@@ -176,6 +177,8 @@ TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
     QTest::mouseDClick(editor.viewport(), Qt::LeftButton, {}, clicks[3].first);
     EXPECT_EQ(Selected(), "");
     EXPECT_EQ(editor.Caret().Position(), TextPos(0, 0));
+    focusByClick(clicks[3].first, Qt::ActiveWindowFocusReason, Qt::ShiftModifier);
+    EXPECT_EQ(Selected(), "one\n\ntwo");
 
     QFocusEvent focus(QEvent::FocusIn, Qt::MouseFocusReason);
     QApplication::sendEvent(&editor, &focus);
