@@ -197,8 +197,8 @@ void AutoWrap(EditContext& edit, int typed) {
     int column = FindWrapColumn(line, textStart, width);
     if (column == 0) return;
     if (column < caret.column) column = std::min(SkipSpaces(line, column), caret.column);
-    // Typing takes one word at a time over the edge. If the caret was beyond it before, and one break is not
-    // enough, or if several lines of text follow the caret, a whole paragraph has been pasted. It stays one.
+    // Typing moves one word at a time past the wrap column. If the caret was past it before and one break is
+    // not enough, or if several lines of text follow the caret, the line is a pasted paragraph. Keep that.
     const int length = LengthWithoutTrailingSpaces(line);
     const auto needsMoreBreaks = [&] {
         const int next = length - column > width ? FindWrapColumn(line, column, column + width) : 0;

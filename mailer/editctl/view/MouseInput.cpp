@@ -32,8 +32,8 @@ void MouseInput::NoteFocus(Qt::FocusReason reason) {
     focusClick_ = true;
     // The click may have been on a scroll bar, or the window may not have been activated by a click. Then no
     // press follows. A window manager passes the click on shortly after it has activated the window.
-    const int patience = reason == Qt::MouseFocusReason ? 0 : kActivationMilliseconds;
-    QTimer::singleShot(patience, &scrollTimer_, [this] { focusClick_ = false; });
+    const int timeout = reason == Qt::MouseFocusReason ? 0 : kActivationMilliseconds;
+    QTimer::singleShot(timeout, &scrollTimer_, [this] { focusClick_ = false; });
 }
 
 QString MouseInput::LinkAt(const EditView::Hit& hit) const {
