@@ -19,6 +19,7 @@
 #include "store/config/Confirmations.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/tree/XTreeView.h"
 #include "viewer/EmbeddedViewer.h"
@@ -58,6 +59,15 @@ protected:
     bool IsLive(MessageId message) const {
         const auto found = inbox_->Handle()->OpenBase()->GetMessage(message.number);
         return found && *found && (*found)->record.Live();
+    }
+    // Waits until the message is shown in a window of its own.
+    static QPointer<QWidget> WindowWith(MessageId message) {
+        QWidget* window = nullptr;
+        EXPECT_TRUE(Soon([&] {
+            window = FindWindow("MsgListViewer");
+            return window && window->findChild<TMsgViewFrame*>()->ShownMessage() == message;
+        }));
+        return window;
     }
     static QAction* ActionOf(QWidget& window, const char* name) {
         return window.findChild<QAction*>(QString::fromLatin1(name));
@@ -195,14 +205,6 @@ TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
     const MessageId read = Store("Subject: One\r\n\r\nx"), next = Store("Subject: Two\r\n\r\nx"),
                     last = Store("Subject: Three\r\n\r\nx");
     services_->settings.Set<"Viewer/Show Messages List">(false);
-    const auto openWindow = [&](MessageId message) {
-        QWidget* window = nullptr;
-        EXPECT_TRUE(Soon([&] {
-            window = FindWindow("MsgListViewer");
-            return window && window->findChild<TMsgViewFrame*>()->ShownMessage() == message;
-        }));
-        return QPointer(window);
-    };
     QWidget& main = program_.Window();
     const auto restore = qScopeGuard(
         [interval = QApplication::doubleClickInterval()] { QApplication::setDoubleClickInterval(interval); });
@@ -210,7 +212,7 @@ TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
     ASSERT_TRUE(Select(read));
     ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
     Press(main, Qt::Key_Return);
-    QPointer window = openWindow(read);
+    QPointer window = WindowWith(read);
     ASSERT_TRUE(window);
     Press(*window, Qt::Key_Delete);
     ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
@@ -219,7 +221,7 @@ TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
 
     ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
     Press(main, Qt::Key_Return);
-    window = openWindow(next);
+    window = WindowWith(next);
     ASSERT_TRUE(window);
 
     // A second press is not meant for what is selected in the main window.
@@ -235,6 +237,27 @@ TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
     ASSERT_TRUE(Soon([&] { return !IsLive(next); }));
     EXPECT_FALSE(List().Model().IsLeaving(last));
     EXPECT_TRUE(IsLive(last));
+}
+
+TEST_F(Focus, DeletingInAMessageWindowIsNotMeantForTheMessageBeforeIt) {
+    const MessageId deleted = Store("Subject: One\r\n\r\nx"), kept = Store("Subject: Two\r\n\r\nx");
+    services_->settings.Set<"Viewer/Show Messages List">(false);
+    const auto restore = qScopeGuard(
+        [interval = QApplication::doubleClickInterval()] { QApplication::setDoubleClickInterval(interval); });
+    QApplication::setDoubleClickInterval(0); // A second press counts as one of its own.
+    ASSERT_TRUE(Select(kept));
+    ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
+    Press(program_.Window(), Qt::Key_Return);
+    ASSERT_TRUE(WindowWith(kept));
+    Press(*WindowWith(kept), Qt::Key_Right, Qt::ControlModifier | Qt::AltModifier);
+    const QPointer window = WindowWith(deleted);
+    ASSERT_TRUE(window);
+    Press(*window, Qt::Key_Delete);
+    ASSERT_TRUE(Soon([&] { return !IsLive(deleted) && (!window || window->isHidden()); }));
+    ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
+    Press(program_.Window(), Qt::Key_Delete);
+    EXPECT_TRUE(AreDeletingKeysHeld());
+    EXPECT_TRUE(IsLive(kept));
 }
 
 TEST_F(Focus, TabReachesEveryPane) {

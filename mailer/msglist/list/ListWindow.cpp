@@ -177,6 +177,7 @@ void TMsgListViewer::BorrowCommands() {
 }
 
 void TMsgListViewer::Open(bool needsList) {
+    opened_ = frame_->Model().GetExpectedFocus();
     ShowList(needsList || !viewer_ || services_.settings.Get<"Viewer/Show Messages List">());
     ShowState();
     RestorePlace();
@@ -283,8 +284,11 @@ void TMsgListViewer::CloseIfFinished() {
     if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) {
         // If only this message is selected in the main window, the next one follows there. In a collapsed
         // conversation, that is the next one of the conversation.
-        TXTMessages& list = frame_->Lists().MainFrame().Model();
-        if (isLeaving && list.GetSelectedRows() == std::vector{current_}) list.MarkLeaving({current_}, false);
+        TMessageListFrame& main = frame_->Lists().MainFrame();
+        if (isLeaving && main.Model().GetSelectedRows() == std::vector{current_})
+            main.Model().MarkLeaving({current_}, false);
+        else if (isLeaving && opened_ != 0 && main.Model().GetExpectedFocus() == opened_)
+            HoldDeletingKeys(*main.window()); // The user has gone on from that message and kept it.
         isFinished_ = true;
         DropRepeatedKey(*this);
         CloseSoon();

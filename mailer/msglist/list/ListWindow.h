@@ -56,6 +56,7 @@ private:
     // What the list last showed, to notice when it is gone.
     std::weak_ptr<TMsgListHolder> filledHolder_;
     MessageId current_;
+    MessageKey opened_ = 0;   // the message that the window was opened for
     bool isFinished_ = false; // It closes in a moment.
 
     ListWindow shared_;
