@@ -183,7 +183,6 @@ private:
         dialog.title = Lng(NamedText::ExtractSaveAs);
         dialog.initialDir = proposed.path();
         dialog.fileName = proposed.fileName();
-        dialog.defaultExtension = hasType ? suffix : QString();
         const std::string extension = "." + suffix.toStdString();
         dialog.filter = hasType
                             ? QString::fromStdString(FormatText(

@@ -260,6 +260,7 @@ TEST(FileDialogs, SaveAddsTheExtensionAndAsksBeforeWritingOver) {
 TEST(FileDialogs, ATypedNameKeepsTheProposedExtension) {
     TestFolder folder;
     std::filesystem::create_directory(folder / "Bills");
+    std::ofstream(folder / "present") << "x";
     struct Case {
         const char *proposed, *typed, *saved;
         bool replacesAll = false;
@@ -272,8 +273,15 @@ TEST(FileDialogs, ATypedNameKeepsTheProposedExtension) {
           {"invoice.pdf", "table.csv", "table.csv", true},
           {"IMG_1.jpeg", "holiday.jpg", "holiday.jpg"},
           {"letter.docx.pdf", "", "letter.docx.pdf"},
-          {"ATT00001.bin", "photo.jpg", "photo.jpg"}}) {
+          {"invoice.pdf", "settings.conf", "settings.conf", true},
+          {"invoice.pdf", "present", "present", true},
+          {"offer.msg", "Letter", "Letter.msg"},
+          {"offer.msg", "deal.msg", "deal.msg", true},
+          {"notes.ext", "shopping", "shopping"},
+          {"ATT00001.bin", "photo.jpg", "photo.jpg"},
+          {"ATT00001.bin", "photo.jpg.bin", "photo.jpg"}}) {
         TSaveDialog dialog;
+        dialog.confirmsOverwrite = false;
         dialog.initialDir = QString::fromStdString(folder.Path().string());
         dialog.fileName = proposed;
         WhenOpen([&](QWidget& window) {
@@ -285,6 +293,15 @@ TEST(FileDialogs, ATypedNameKeepsTheProposedExtension) {
         ASSERT_TRUE(dialog.Execute(nullptr));
         EXPECT_EQ(dialog.fileName.toStdString(), (folder / saved).string());
     }
+
+    TSaveDialog dialog;
+    dialog.filter = "Texts|*.txt|Pages|*.html";
+    dialog.filterIndex = 2;
+    dialog.initialDir = QString::fromStdString(folder.Path().string());
+    dialog.fileName = "plan.txt";
+    WhenOpen([](QWidget& window) { Type(window, "summary"); });
+    ASSERT_TRUE(dialog.Execute(nullptr));
+    EXPECT_EQ(dialog.fileName.toStdString(), (folder / "summary").string()) << "A page is no text.";
 }
 
 // Under Wayland, keys are lost while the focus moves to another window or back.

@@ -12,6 +12,7 @@
 #include <QLocale>
 #include <QMimeDatabase>
 #include <QPointer>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QStandardPaths>
 #include <QTreeView>
@@ -138,10 +139,22 @@ void Prepare(QFileDialog& dialog) {
     if (name && name->completer()) new MatchingFiles(dialog, *name, *name->completer()->popup());
 }
 
-// Returns ".tar.gz" for "backup.tar.gz".
-QString KnownExtension(const QString& name) {
-    const QString suffix = QMimeDatabase().suffixForFileName(name);
-    return suffix.isEmpty() ? suffix : '.' + suffix;
+// Returns ".tar.gz" for "backup.tar.gz", and nothing for "plan v1.2" or "Letter to Dr. Smith".
+QString ExtensionOf(const QString& name) {
+    QString suffix = QMimeDatabase().suffixForFileName(name);
+    if (suffix.isEmpty()) { // The system does not know all types, for example ".msg" and ".conf".
+        static const QRegularExpression kShortWord(QStringLiteral("^[A-Za-z]{2,4}$"));
+        suffix = QFileInfo(name).suffix();
+        if (!kShortWord.match(suffix).hasMatch()) return {};
+    }
+    return '.' + suffix;
+}
+
+// Returns the extension that stays when the user types another name. ".bin" and the ".ext" of new pads name
+// no type, so they are worth replacing.
+QString LastingExtension(const QString& proposed) {
+    const QString extension = ExtensionOf(proposed);
+    return QStringList{".bin", ".ext"}.contains(extension, Qt::CaseInsensitive) ? QString() : extension;
 }
 
 QMimeType TypeOf(const QString& name) {
@@ -149,23 +162,22 @@ QMimeType TypeOf(const QString& name) {
 }
 
 // Leaves the extension out of the selection, so that it stays when the user types another name. The desktops'
-// own dialogs do the same. One that names no type, such as ".bin", is worth replacing.
+// own dialogs do the same.
 void SelectBaseName(const QFileDialog& dialog) {
     auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
-    if (!name || TypeOf(name->text()).isDefault()) return;
-    const qsizetype extension = KnownExtension(name->text()).size();
+    const qsizetype extension = name ? LastingExtension(name->text()).size() : 0;
     if (extension != 0) name->setSelection(0, static_cast<int>(name->text().size() - extension));
 }
 
 // Returns the name that the user meant if it was typed in front of the proposed extension.
 QString WithoutExtraExtension(const QString& typed, const QString& proposed) {
-    const QString extension = KnownExtension(proposed);
+    const QString extension = ExtensionOf(proposed);
     if (extension.isEmpty() || typed == proposed || !typed.endsWith(extension, Qt::CaseInsensitive))
         return typed;
     const QString name = typed.chopped(extension.size());
     if (name.isEmpty()) return proposed; // Only a folder was typed.
-    const bool hasTwo = !KnownExtension(name).isEmpty() && TypeOf(name) == TypeOf(proposed);
-    return hasTwo ? name : typed; // "holiday.jpg.jpeg"
+    const bool isReplaced = LastingExtension(proposed).isEmpty() || TypeOf(name) == TypeOf(proposed);
+    return isReplaced && !ExtensionOf(name).isEmpty() ? name : typed; // "holiday.jpg.jpeg"
 }
 
 // While a path is typed, Qt selects each folder on the way to it. One that it has read only later would stay
@@ -229,15 +241,19 @@ bool TOpenDialog::Execute(QWidget* parent) {
 bool TOpenDialog::CompleteName(QWidget& dialog) {
     const QString proposed = QFileInfo(fileName).fileName();
     const QFileInfo typed(files[0]);
-    files[0] = typed.dir().filePath(WithoutExtraExtension(typed.fileName(), proposed));
+    const bool exists = typed.isFile(); // The user may have clicked on it.
+    if (!exists) files[0] = typed.dir().filePath(WithoutExtraExtension(typed.fileName(), proposed));
     const QString chosen = FirstExtension(filter, filterIndex), suffix = QFileInfo(files[0]).suffix();
     const bool isComplete = chosen.isEmpty() ? !suffix.isEmpty()
                                              : HasFileType(files[0], filter) ||
                                                    suffix.compare(defaultExtension, Qt::CaseInsensitive) == 0;
     if (!isComplete && !defaultExtension.isEmpty())
         files[0] += '.' + (chosen.isEmpty() ? defaultExtension : chosen);
-    if (defaultExtension.isEmpty() && KnownExtension(files[0]).isEmpty())
-        files[0] += KnownExtension(proposed);
+    // After another type was chosen, the caller completes the name.
+    const QString type = filter.section('|', 2 * filterIndex - 2, 2 * filterIndex - 1);
+    if (defaultExtension.isEmpty() && !exists && ExtensionOf(files[0]).isEmpty() &&
+        (chosen.isEmpty() || HasFileType(proposed, type)))
+        files[0] += LastingExtension(proposed);
     if (!confirmsOverwrite || !QFileInfo::exists(files[0])) return true;
     const std::string question = FormatText(Text::TheFileAlreadyExistsDo, files[0].toStdString());
     return ShowConfirmation(&dialog, {.text = question,

@@ -36,7 +36,8 @@ private:
     bool CompleteName(QWidget& dialog);
 };
 
-// Asks for the name of a file to write, and for confirmation if it exists.
+// Asks for the name of a file to write, and for confirmation if it exists. If `defaultExtension` is empty, a
+// name that is typed without an extension gets the one of the proposed name.
 class TSaveDialog final : public TOpenDialog {
     bool Saves() const override { return true; }
 };
