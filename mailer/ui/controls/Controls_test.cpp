@@ -796,7 +796,8 @@ TEST_F(Controls, DraggingToAnEntryChoosesIt) {
         mouse(clicked, place, QEvent::MouseButtonPress, 1000);
         menu.popup(place - menu.actionGeometry(action).center());
         for (int click = 0; click < each.clicks; ++click) {
-            if (click > 0) mouse(menu, place, QEvent::MouseButtonPress, 50);
+            // Qt sees no double click here.
+            if (click > 0) mouse(menu, place + QPoint(20, 0), QEvent::MouseButtonPress, 50);
             for (int i = 0; i < 10; ++i) mouse(menu, place + QPoint(i % 2, 0), QEvent::MouseMove, 0);
             mouse(menu, place + QPoint(each.distance, 0), QEvent::MouseButtonRelease, each.duration);
         }

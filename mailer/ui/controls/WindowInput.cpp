@@ -197,13 +197,15 @@ protected:
         if (event->type() == QEvent::Show && qobject_cast<QMenu*>(watched))
             isOpening_ = QGuiApplication::mouseButtons() & Qt::RightButton;
         if (event->type() == QEvent::MouseButtonPress && watched->isWindowType()) {
-            isOpening_ = false; // GNOME reports no release outside the program's windows.
-            pressedAt_ = static_cast<const QMouseEvent*>(event)->timestamp();
-            pressPoint_ = static_cast<const QMouseEvent*>(event)->globalPosition();
+            const auto& press = static_cast<const QMouseEvent&>(*event);
+            // The second click of a double click may already be on the menu. Qt may not recognise it there,
+            // because under Wayland it doesn't know where the desktop has put the menu. In other cases, the
+            // flag is out of date: GNOME reports no release outside the program's windows.
+            const quint64 interval = QGuiApplication::styleHints()->mouseDoubleClickInterval();
+            isOpening_ = press.button() == Qt::RightButton && press.timestamp() - pressedAt_ < interval;
+            pressedAt_ = press.timestamp();
+            pressPoint_ = press.globalPosition();
         }
-        // The second click of a double click may already be on the menu.
-        if (event->type() == QEvent::MouseButtonDblClick && watched->isWindowType())
-            isOpening_ = static_cast<const QMouseEvent*>(event)->button() == Qt::RightButton;
         return event->type() == QEvent::MouseButtonRelease && qobject_cast<QMenu*>(watched) &&
                std::exchange(isOpening_, false) && !IsDrag(static_cast<const QMouseEvent&>(*event));
     }
