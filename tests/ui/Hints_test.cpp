@@ -242,6 +242,10 @@ TEST_F(Ticker, LeavesTheToolBarsWhileTheyMayBeCoveredOrHidden) {
     services_->interfaces.Find<Preferences>()->ExecuteGlobalPrefs(PreferencePage::Ticker, nullptr);
     EXPECT_TRUE(Soon([&] { return !isInCorner(); }));
     EXPECT_EQ(services_->settings.Get<"Ticker/Left">(), setting_tables::kUnset);
+    program_.Window().showMinimized();
+    EXPECT_TRUE(Soon(isInCorner));
+    program_.Window().showNormal();
+    EXPECT_TRUE(Soon([&] { return !isInCorner(); }));
     program_.Window().hide();
     EXPECT_TRUE(Soon(isInCorner));
 }

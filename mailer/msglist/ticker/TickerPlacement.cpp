@@ -125,7 +125,8 @@ void TickerPlacement::AvoidControls() {
     QRect place(0, 0, firstWidth_, window_.height());
     place.moveBottomRight(QGuiApplication::primaryScreen()->availableGeometry().bottomRight());
     // Under the preferences, the main window is not in use, but they may cover its toolbars.
-    if (isPreview_ || !mainWindow_.isVisible() || !place.intersects(mainWindow_.frameGeometry())) {
+    if (isPreview_ || !mainWindow_.isVisible() || mainWindow_.isMinimized() ||
+        !place.intersects(mainWindow_.frameGeometry())) {
         mainWindow_.setContentsMargins({});
         return window_.setGeometry(place);
     }
