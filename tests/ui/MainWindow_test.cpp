@@ -69,7 +69,7 @@ TEST(MainWindow, NextTabGoesToTheFolderTabsUnlessTheListHasSeveral) {
     EXPECT_EQ(folderTabs.currentIndex(), 1);
 }
 
-// The tabs lie beside what the user scrolls. Another one would hide the messages or most folders.
+// The tabs are next to what the user scrolls. Another one would hide the messages or most folders.
 TEST(MainWindow, TheWheelChangesNoTabs) {
     const TestFolder home;
     Program program(home);
