@@ -501,6 +501,30 @@ TEST_F(HtmlEditor, ACorrectedAddressIsAlsoTheTarget) {
     }
 }
 
+TEST_F(HtmlEditor, AnAddressCanBeCompletedAtItsEnds) {
+    const std::string ann = "<a href=\"mailto:ann@x.org\">ann@x.org</a>";
+    for (const char* before : {"", "to ("}) {
+        for (const char* pasted : {"nn@x.org", "ann@x.or"}) {
+            const bool lacksFirst = *pasted == 'n';
+            Load(before);
+            editor.moveCursor(QTextCursor::End);
+            const int start = editor.textCursor().position();
+            editor.InsertText(" now");
+            editor.SetCaret(start);
+            auto* data = new QMimeData;
+            data->setText(pasted);
+            QGuiApplication::clipboard()->setMimeData(data);
+            editor.paste();
+            if (lacksFirst) editor.SetCaret(start);
+            Type(lacksFirst ? "a" : "g");
+            EXPECT_EQ(Body(), before + ann + " now");
+            editor.SetCaret(start);
+            Type("or ");
+            EXPECT_EQ(Body(), before + ("or " + ann) + " now") << "Another word does not belong to it";
+        }
+    }
+}
+
 TEST_F(HtmlEditor, AnAddressStaysTheTargetWhenItsTextIsNoAddressAnyMore) {
     const auto open = [&](std::string_view page) {
         editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, page, {.isOwn = true}); });
@@ -510,8 +534,8 @@ TEST_F(HtmlEditor, AnAddressStaysTheTargetWhenItsTextIsNoAddressAnyMore) {
     };
     const std::string ann = "<a href='mailto:ann@x.org'>ann@x.org</a>";
     open(ann);
-    Type("Mail: ");
-    EXPECT_THAT(Body(), link("Mail: ann@x.org"));
+    Type("Mail:");
+    EXPECT_THAT(Body(), link("Mail:ann@x.org"));
     open(ann);
     Select("@x.org");
     QTest::keyClick(&editor, Qt::Key_Delete);

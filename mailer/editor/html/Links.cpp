@@ -98,8 +98,10 @@ QString LinkTargetOf(const QTextDocument& document, int position) {
     const QStringList words = SelectLink(document, position).selectedText().simplified().split(u' ');
     for (const QString& each : words) {
         const QString word = WithoutPunctuation(each).toString();
+        const QString address = word.section(u':', -1); // without "Mail:"
+        if (!IsURL(word) && IsEmailAddress(address)) return WithScheme(address);
         const bool isSite = words.size() == 1 && word.contains(u'.') && !former.startsWith("mailto:");
-        if (IsURL(word) || IsEmailAddress(word) || isSite) return WithScheme(word);
+        if (IsURL(word) || isSite) return WithScheme(word);
     }
     return former;
 }

@@ -486,6 +486,7 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
         TypeOverSelection(event->text());
         return event->accept();
     }
+    if (types && event->text()[0].isLetterOrNumber()) JoinAddress();
     // A rule holds no text, so typing on it starts the next line.
     if (types && textCursor().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
         StartParagraph(false);
@@ -544,7 +545,28 @@ bool RichEdit::HandleTab(const QKeyEvent& key) {
     return true;
 }
 
+// A letter that is typed at either end of an e-mail address belongs to it. What was copied with the mouse
+// often lacks the first or last one.
+void RichEdit::JoinAddress() {
+    const QTextCursor caret = textCursor();
+    if (!caret.charFormat().anchorHref().isEmpty()) return;
+    QTextCursor link = SelectLink(*document_, caret.position());
+    if (!link.hasSelection() && !caret.atBlockStart()) link = SelectLink(*document_, caret.position() - 1);
+    const QTextCharFormat format = link.charFormat();
+    if (format.anchorHref().startsWith(kTypedLink) && IsEmailAddress(link.selectedText()))
+        setCurrentCharFormat(format);
+}
+
 void RichEdit::EndLink() {
+    // A word that was typed before an address ends here, and does not belong to it.
+    const QTextCursor caret = textCursor(), link = SelectLink(*document_, caret.position());
+    QTextCursor word = link, address = caret;
+    word.setPosition(link.selectionStart());
+    word.setPosition(caret.position(), QTextCursor::KeepAnchor);
+    address.setPosition(link.selectionEnd(), QTextCursor::KeepAnchor);
+    if (link.hasSelection() && link.charFormat().anchorHref().startsWith(kTypedLink) &&
+        !IsEmailAddress(word.selectedText()) && IsEmailAddress(address.selectedText()))
+        word.setCharFormat(WithoutLink(word.charFormat()));
     DetectURLAtCaret(textCursor(), look_.link);
     LeaveLink();
 }

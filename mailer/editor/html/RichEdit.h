@@ -98,6 +98,7 @@ private:
     void TypeOverSelection(const QString& text);
     bool HandleTab(const QKeyEvent& key);
     void StartParagraph(bool splitsTable);
+    void JoinAddress();
     void EndLink();
     void LeaveLink();
     bool OpenLinkAt(QPoint point);
