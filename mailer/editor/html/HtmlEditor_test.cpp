@@ -668,6 +668,20 @@ TEST_F(HtmlEditor, TabMovesTheItemsOfAList) {
     EXPECT_EQ(press(Qt::Key_Tab), whole) << "The selection begins above the list";
 }
 
+TEST_F(HtmlEditor, InnerItemsStayIndentedBelowAParagraph) {
+    Load("<ol><li>a<li>b<ol><li>c<li>d</ol><li>e</ol>");
+    Select("b");
+    editor.moveCursor(QTextCursor::EndOfBlock);
+    for (int i = 0; i < 2; ++i) QTest::keyClick(&editor, Qt::Key_Return);
+    Type("x");
+    const std::string shown = Body();
+    EXPECT_EQ(shown,
+              "<ol><li>a</li><li>b</li></ol>x<br>"
+              "<ol><ol><li>c</li><li>d</li></ol></ol><ol start=3><li>e</li></ol>");
+    Load(shown);
+    EXPECT_EQ(Body(), shown);
+}
+
 TEST_F(HtmlEditor, UndoingATabInAListLeavesTheCaretThere) {
     Load("<ul><li>a<li>b<li>c</ul>");
     PlaceBefore("b");

@@ -209,6 +209,12 @@ private:
                lists_.back().list->format().indent() >= list.format().indent())
             CloseList();
         if (!lists_.empty() && lists_.back().list == &list) return;
+        // An inner list without an item above it is indented as the editor shows it.
+        const int outer = lists_.empty() ? 0 : lists_.back().list->format().indent();
+        for (int level = outer + 1; level < list.format().indent(); ++level) {
+            html_.append(TagsOf(list).start).append(DirectionOf(block)) += '>';
+            lists_.push_back({&list, IsRightToLeft(block)});
+        }
         html_.append(TagsOf(list).start).append(DirectionOf(block));
         lists_.push_back({&list, IsRightToLeft(block)});
         const int number = ListNumberOf(list, block);
