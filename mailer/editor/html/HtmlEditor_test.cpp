@@ -540,6 +540,10 @@ TEST_F(HtmlEditor, AnAddressStaysTheTargetWhenItsTextIsNoAddressAnyMore) {
     Select("@x.org");
     QTest::keyClick(&editor, Qt::Key_Delete);
     EXPECT_THAT(Body(), link("ann"));
+    Load("<a href='mailto:ann@x.org'>bob@x.org</a>y");
+    editor.moveCursor(QTextCursor::End);
+    Type(" ");
+    EXPECT_THAT(Body(), link("bob@x.org</a>y")) << "received";
     open("<ul><li>" + ann + "<br><a href='mailto:bob@x.org'>bob@x.org</a></ul>");
     EXPECT_THAT(Body(), link("ann@x.org"));
     EXPECT_THAT(Body(), HasSubstr("<a href=\"mailto:bob@x.org\">bob@x.org</a>"));

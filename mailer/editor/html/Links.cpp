@@ -119,8 +119,14 @@ void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {
     QTextCursor link(caret.block());
     link.setPosition(caret.block().position() + static_cast<int>(address.data() - line.constData()));
     link.setPosition(link.position() + static_cast<int>(address.size()), QTextCursor::KeepAnchor);
-    if (link.charFormat().anchorHref().isEmpty())
-        link.mergeCharFormat(LinkFormat(kTypedLink + WithScheme(word), color));
+    if (!link.charFormat().anchorHref().isEmpty()) return;
+    // A received link keeps its target when letters follow it directly. A web address may become longer.
+    QTextCursor first = link;
+    first.setPosition(link.selectionStart() + 1);
+    const QString target = WithScheme(word), former = first.charFormat().anchorHref();
+    const bool isExtended = !former.startsWith("mailto:") && target.startsWith(former);
+    if (former.startsWith(kTypedLink) || isExtended)
+        link.mergeCharFormat(LinkFormat(kTypedLink + target, color));
 }
 
 QStringList AnchorNames(const QTextDocument& document) {
