@@ -647,7 +647,7 @@ void RichEdit::SelectPictureAt(QPoint point) {
 }
 
 void RichEdit::mouseMoveEvent(QMouseEvent* event) {
-    if (!EndsScrollingAfterDrag(*this, *event)) QTextEdit::mouseMoveEvent(event);
+    MoveMouseInText(*this, [&] { QTextEdit::mouseMoveEvent(event); });
 }
 
 void RichEdit::mouseReleaseEvent(QMouseEvent* event) {

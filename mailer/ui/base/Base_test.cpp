@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QClipboard>
 #include <QDateTimeEdit>
-#include <QDrag>
 #include <QFile>
 #include <QLineEdit>
 #include <QLocale>
@@ -63,18 +63,29 @@ TEST(TextFields, PasteOnlyWhatFits) {
     EXPECT_EQ(memo.toPlainText(), "Letter\n");
 }
 
-// Qt goes on scrolling after it, and reports that as a movement with the button held down.
-TEST(TextFields, ADragOutOfAMemoDoesNotBeginAgain) {
-    TextMemo memo("word");
-    memo.show();
+// Otherwise Qt goes on scrolling, and each step begins the drag again.
+TEST(TextFields, ADragOutOfAMemoEndsItsScrolling) {
+    struct Memo : TextMemo {
+        using TextMemo::TextMemo;
+        QMimeData* createMimeDataFromSelection() const override {
+            ++drags;
+            return TextMemo::createMimeDataFromSelection();
+        }
+        mutable int drags = 0;
+    };
+    QWidget window;
+    window.resize(300, 300);
+    Memo memo("word", &window);
+    memo.move(0, 100);
+    window.show();
     memo.selectAll();
-    const QPoint word = memo.cursorRect().center() - QPoint(5, 0), above(word.x(), -50);
-    for (const auto& [type, point] :
-         {std::pair(QEvent::MouseButtonPress, word), {QEvent::MouseMove, above}}) {
-        QMouseEvent event(type, point, memo.mapToGlobal(point), Qt::LeftButton, Qt::LeftButton, {});
-        QApplication::sendEvent(memo.viewport(), &event);
-    }
-    EXPECT_FALSE(memo.findChild<QDrag*>());
+    const QPoint word = memo.viewport()->mapTo(&window, memo.cursorRect().center() - QPoint(5, 0));
+    QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, word);
+    QTest::mouseMove(window.windowHandle(), {word.x(), 10});
+    EXPECT_TRUE(QTest::qWaitFor(
+        [&] { return QAbstractEventDispatcher::instance()->registeredTimers(&memo).isEmpty(); }));
+    EXPECT_EQ(memo.drags, 1);
+    QTest::mouseRelease(window.windowHandle(), Qt::LeftButton);
 }
 
 TEST(DateFields, TakeWhatIsTypedOverAllParts) {

@@ -98,7 +98,7 @@ void TextMemo::insertFromMimeData(const QMimeData* data) {
 }
 
 void TextMemo::mouseMoveEvent(QMouseEvent* event) {
-    if (!EndsScrollingAfterDrag(*this, *event)) QPlainTextEdit::mouseMoveEvent(event);
+    MoveMouseInText(*this, [&] { QPlainTextEdit::mouseMoveEvent(event); });
 }
 
 void WatchTextFields() {

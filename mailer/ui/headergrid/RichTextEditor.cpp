@@ -142,8 +142,7 @@ void TXTRichTextEditor::Activate(TextSpan link) {
 }
 
 void TXTRichTextEditor::mouseMoveEvent(QMouseEvent* event) {
-    if (EndsScrollingAfterDrag(*this, *event)) return;
-    QTextEdit::mouseMoveEvent(event);
+    MoveMouseInText(*this, [&] { QTextEdit::mouseMoveEvent(event); });
     SetHotLink(event->buttons() ? TextSpan() : LinkAt(*event));
 }
 
