@@ -267,6 +267,8 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         {"a@a", ".org", "", "a@a.org"},
         {"a@a.org, ", "b@b.org", "", "a@a.org, b@b.org"},
         {"Ann <", "a@a.org", ">", "Ann <a@a.org>"},
+        {"An", "Bob <b@b.org>", "n <a@a.org>, c@c.org", "Ann <a@a.org>, Bob <b@b.org>, c@c.org"},
+        {"a@a", "b@b.org", ".org", "a@a.org, b@b.org"},
     };
     for (const auto& [before, pasted, after, expected] : cases) {
         grid_->SetHeaderFieldText("To", before + after);

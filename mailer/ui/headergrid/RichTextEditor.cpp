@@ -23,6 +23,11 @@ bool EndsRecipient(const QString& text, const QString& next) {
     return (text + u'\n' + next).contains(kBoundary);
 }
 
+bool HasAddress(const QString& text) {
+    static const QRegularExpression kAddress(R"([^\s<>"]@[^\s<>"])");
+    return text.contains(kAddress);
+}
+
 }
 
 TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
@@ -97,7 +102,12 @@ void TXTRichTextEditor::dragEnterEvent(QDragEnterEvent* event) {
 void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
     if (isReadOnly()) return;
     QString text = OnOneLine(source->text());
-    if (isAddressList_) { // A recipient who is dropped beside another one is not a part of that one.
+    if (isAddressList_) {
+        // A recipient who is dropped on another one, or directly before or after it, stays a separate one.
+        const TextSpan place = Selection(), other = LinkAt(place.start);
+        if (place.IsEmpty() && place.start > other.start && HasAddress(text) &&
+            HasAddress(Text().mid(other.start, other.end - other.start)))
+            SetSelection(other.end, other.end);
         const QString before = Text().left(Selection().start), after = Text().mid(Selection().end);
         if (EndsRecipient(before, text)) text.prepend(QStringLiteral(", "));
         if (EndsRecipient(text, after)) text.append(QStringLiteral(", "));
