@@ -1902,11 +1902,12 @@ TEST_F(MessageEditor, AQuickReplyGoesToBlindRecipientsAsTheMessageDid) {
     frame.show();
     frame.SetActive(true);
     QTest::keyClicks(&frame.Driver().GetControl(), "Fine");
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Up}) // to another recipient and back
+        QTest::keyClick(frame.findChild<QComboBox*>("cb_qReplyTo"), key);
+    frame.Resume(frame.TakeUnsent());
     frame.findChild<QPushButton*>("bSend")->click();
     ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("To: ann@mail.test\r\nBCC: bob@x.org, carl@x.org\r\n"));
-    frame.SetActive(false); // The next message has other recipients.
-    EXPECT_EQ(frame.findChild<QComboBox*>("cb_qReplyTo")->placeholderText(), QString());
 }
 
 TEST_F(MessageEditor, AQuickReplyTakesOnlyText) {

@@ -267,7 +267,7 @@ bool TFrQreply::HasUnsent() const {
 void TFrQreply::UpdateSend() { send_->setEnabled(HasUnsent()); }
 
 TFrQreply::Unsent TFrQreply::TakeUnsent() {
-    Unsent unsent{original_.id, driver_->GetText(), recipients_->currentText(), original_.content};
+    Unsent unsent{original_.id, driver_->GetText(), ChosenRecipient(), original_.content};
     SetActive(false);
     ignoresTyping_ = true;
     return unsent;
@@ -280,8 +280,11 @@ void TFrQreply::Resume(const Unsent& unsent) {
     recipients_->setCurrentText(unsent.recipient); // If it isn't listed, the preset one stays.
 }
 
+QString TFrQreply::ChosenRecipient() const {
+    return recipients_->currentData().toBool() ? QString() : recipients_->currentText();
+}
+
 void TFrQreply::ListRecipients() {
-    recipients_->setPlaceholderText({}); // Without entries, Qt would not repaint it.
     recipients_->clear();
     if (!original_.content) return;
     const TMsgContent& content = *original_.content;
@@ -297,8 +300,9 @@ void TFrQreply::ListRecipients() {
     const bool isOwn = content.isOurs ? !content.Headers().Has("Resent-From")
                                       : !from.empty() && IsSameAddress(ExtractAddress(from),
                                                                        ExtractAddress(empty.Get("From")));
-    // Blind recipients are shown while no entry is chosen, and a reply goes to them as the original did.
-    if (isOwn) recipients_->setPlaceholderText(QString::fromStdString(usual.Get("BCC")));
+    // The data marks the blind recipients. A reply goes to them as the original did, not to this text.
+    if (const std::string blind = usual.Get("BCC"); isOwn && !blind.empty())
+        recipients_->addItem(QString::fromStdString(blind), true);
     for (const std::string& line : {isOwn ? usual.Get("To") : "", from, replyTo,
                                     others.empty() ? others : all.Get("To") + ", " + others})
         if (const QString text = QString::fromStdString(line);
@@ -325,9 +329,9 @@ void TFrQreply::ShowSender() {
 
 void TFrQreply::Reply(bool sends) {
     header_->EndEdit();
-    const QString recipient =
-        header_->isVisibleTo(this) ? header_->GetHeaderFieldText("To").trimmed() : recipients_->currentText();
-    const bool isToBlind = recipient.isEmpty() && !recipients_->placeholderText().isEmpty();
+    const bool hasHeader = header_->isVisibleTo(this);
+    const QString recipient = hasHeader ? header_->GetHeaderFieldText("To").trimmed() : ChosenRecipient();
+    const bool isToBlind = !hasHeader && recipients_->currentData().toBool();
     if (sends && recipient.isEmpty() && !isToBlind)
         return ShowMessage(this, Lng(Text::YouCannotLeaveTOField), PromptIcon::Warning);
     if (sends && !isToBlind && recipients_->findText(recipient) < 0 &&

@@ -68,6 +68,8 @@ private:
     void PropertyChanged(TProperty& command, NameId) override;
     void FocusChanged(QWidget* earlier, QWidget* focused);
     void ListRecipients();
+    // Returns an empty text for the original's blind recipients.
+    QString ChosenRecipient() const;
     void ShowSender();
     void UpdateSend();
     void Reply(bool sends);
