@@ -79,9 +79,13 @@ std::string AddressesIn(const TXHeaderField& row, const QString& clicked, const 
     for (std::size_t i = 0; i < fields.Count(); ++i) {
         if (!EqualNoCase(fields.Name(i), row.name.toStdString()) || place-- > 0) continue;
         const TRFCAddressList addresses(UnfoldHeader(fields.RawValue(i))), shown(clicked.toStdString());
+        const TRFCAddressItem* found = nullptr;
         for (const TRFCAddressItem& address : addresses)
-            if (shown.size() == 1 && IsSameAddress(address.GetAddress(), shown[0].GetAddress()))
-                return address.GetFullText(content->GetCharset());
+            // A family may share an address.
+            if (shown.size() == 1 && IsSameAddress(address.GetAddress(), shown[0].GetAddress()) &&
+                (!found || address.GetDisplayName(content->GetCharset()) == shown[0].GetDisplayName()))
+                found = &address;
+        if (found) return found->GetFullText(content->GetCharset());
         const std::string text = addresses.ToText(content->GetCharset());
         return text.empty() ? row.text.toStdString() : text;
     }

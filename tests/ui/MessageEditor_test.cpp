@@ -1796,7 +1796,8 @@ TEST_F(MessageEditor, AnAddressOfTheHeaderKeepsItsWholeName) {
 }
 
 TEST_F(MessageEditor, AClickOnOneOfSeveralRecipientsWritesOnlyToThatOne) {
-    ASSERT_TRUE(FocusMessage(*services, Receive("To: Ann <ann@mail.test>, Bob <bob@x.org>\r\n\r\nHi\r\n")));
+    ASSERT_TRUE(FocusMessage(
+        *services, Receive("To: Ann <ann@mail.test>, Al <bob@x.org>, Bob <bob@x.org>\r\n\r\nHi\r\n")));
     auto* grid = program->Window().findChild<TXTHeaderViewerItems*>("xtAddr");
     ASSERT_TRUE(Soon([&] { return grid->FindField("To"); }));
     emit grid->LinkActivated(*grid->FindField("To"), "Bob <bob@x.org>");
