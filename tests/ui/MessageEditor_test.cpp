@@ -2691,7 +2691,7 @@ TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>,eve@x.org, carl@x.org");
 }
 
-TEST_F(MessageEditor, WhatIsTypedBehindARecipientIsTheNextOne) {
+TEST_F(MessageEditor, WhatIsTypedAfterARecipientIsTheNextOne) {
     services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
     for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>", "ann@x.org"}) {
         TMsgEditor& editor = Compose({.fields = {{"To", to}}});

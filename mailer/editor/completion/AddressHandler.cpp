@@ -48,8 +48,9 @@ AddressToken TokenOf(const TXTRichTextEditor& edit) {
     return SplitAtCaret(edit.Text(), edit.Selection().start);
 }
 
-// What is typed behind "Ann <ann@x.org>" is the next recipient. A name in quotes may contain such an address.
-// Behind "ann@x.org", only a space tells the next recipient from the rest of the address.
+// What is typed after "Ann <ann@x.org>" is the next recipient. A name in quotes may contain such an address.
+// After "ann@x.org", the next recipient begins with a space, because other characters may continue the
+// address.
 void SeparateAddresses(TXTRichTextEditor& edit) {
     static const QRegularExpression kNextAddress(
         R"("(?:[^"\\]|\\.)*(?:"|$)(*SKIP)(*FAIL)|)"
