@@ -263,7 +263,7 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         {"Ann <a@a.org>", "Bob <b@b.org>", "", "Ann <a@a.org>, Bob <b@b.org>"},
         {"Ann <a@a.org>", "Bob <b@b.org>", ", c@c.org", "Ann <a@a.org>, Bob <b@b.org>, c@c.org"},
         {"", "\"B, b\" <b@b.org>", "Ann <a@a.org>", "\"B, b\" <b@b.org>, Ann <a@a.org>"},
-        {"a@a.org", "b@b.org", "", "a@a.org, b@b.org"},
+        {"a@a.org", " b@b.org", "", "a@a.org, b@b.org"},
         {"a@a", ".org", "", "a@a.org"},
         {"a@a.org, ", "b@b.org", "", "a@a.org, b@b.org"},
         {"Ann <", "a@a.org", ">", "Ann <a@a.org>"},

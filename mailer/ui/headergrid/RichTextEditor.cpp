@@ -109,7 +109,7 @@ void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
             HasAddress(Text().mid(other.start, other.end - other.start)))
             SetSelection(other.end, other.end);
         const QString before = Text().left(Selection().start), after = Text().mid(Selection().end);
-        if (EndsRecipient(before, text)) text.prepend(QStringLiteral(", "));
+        if (EndsRecipient(before, text)) text = QStringLiteral(", ") + text.trimmed();
         if (EndsRecipient(text, after)) text.append(QStringLiteral(", "));
     }
     insertPlainText(text);
