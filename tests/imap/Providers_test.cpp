@@ -988,22 +988,33 @@ TEST_P(OnTheRoad, ADeletionWaitsForNoServerWhoseLossItHasRevealed) {
     }
 }
 
-TEST_P(OnTheRoad, ADeletionThatTheExitInterruptsIsCarriedOutLater) {
-    ASSERT_TRUE(Eventually([&] { return link->Last().find("idling") != std::string::npos; }));
-    link->HoldWhenServerSends("OK");
-    const auto deletion =
-        engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox()), MailActions::DeleteHow::ToTrash);
-    ASSERT_TRUE(deletion);
-    (*deletion)->askUser = [](const std::string&) { return true; };
-    bool isDone = false;
-    const auto run =
-        engine->actions.Run(*deletion, [&](const ActionResult& result) { isDone = result.AllDone(); });
-    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
-    run->Cancel();
-    EXPECT_TRUE(Eventually([&] { return isDone; }));
-    link->Release();
-    EXPECT_EQ(Synced(Inbox()), "");
-    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S"; }));
+TEST_P(OnTheRoad, DeletionsThatTheExitInterruptsAreCarriedOutLater) {
+    Other("add('INBOX', 'b', 'c', 'd')");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c: d:");
+    // A signal or the end of the session stops the account before the actions.
+    for (const bool stopsAccount : {false, true}) {
+        ASSERT_TRUE(Eventually([&] { return link->Last().find("idling") != std::string::npos; }));
+        link->HoldWhenServerSends("OK");
+        std::vector<std::shared_ptr<TaskRun>> runs;
+        int ended = 0;
+        // The second one waits for its turn.
+        for (const char* subject : stopsAccount ? std::array{"c", "d"} : std::array{"a", "b"}) {
+            const auto deletion = engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox(), subject),
+                                                                        MailActions::DeleteHow::ToTrash);
+            ASSERT_TRUE(deletion);
+            (*deletion)->askUser = [](const std::string&) { return true; };
+            runs.push_back(engine->actions.Run(*deletion, [&](const ActionResult&) { ++ended; }));
+        }
+        ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+        if (stopsAccount) engine->service->RequestStop();
+        for (auto run = runs.rbegin(); run != runs.rend() && !stopsAccount; ++run) (*run)->Cancel();
+        EXPECT_TRUE(Eventually([&] { return ended == 2; }));
+        link->Release();
+        Start();
+        EXPECT_EQ(Synced(Inbox()), stopsAccount ? "" : "c: d:");
+        EXPECT_TRUE(Eventually(
+            [&] { return Other("show(profile.trash)") == (stopsAccount ? "a:S b:S c:S d:S" : "a:S b:S"); }));
+    }
 }
 
 TEST_P(OnTheRoad, ADeletionThatNeitherTheServerNorTheDiskTakesIsReported) {

@@ -240,6 +240,7 @@ private:
     }
 
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
+        hasBegun_ = true;
         Status done = ProcessGroup(numbers, result);
         result.done.insert(result.done.end(), postponed_.begin(), postponed_.end());
         result.copies.resize(result.done.size());
@@ -298,8 +299,11 @@ private:
         return {};
     }
 
-    // The user can only stop an action through its updater.
-    bool IsStoppedByExit() const { return askUser && StopToken().stop_requested(); }
+    // The user can only stop an action through its updater. The exit may stop the account first.
+    bool IsStoppedByExit() const {
+        return askUser && source_ &&
+               (StopToken().stop_requested() || source_.account->StopToken().stop_requested());
+    }
 
     // A copy that was listed before the interrupted move was finished lacks what only the original has.
     void CarryNotes(const Messages& messages, const ActionResult& result) const {
@@ -324,6 +328,18 @@ private:
     void Finish(const ActionResult& result) override {
         if (interrupted_ && !result.whole && !result.stopped && !isUnsettled_)
             Moves()->Remove(interrupted_->id);
+        if (!hasBegun_ && IsDeletion() && IsStoppedByExit()) DeleteLater(result);
+    }
+
+    // The exit has stopped a deletion that was waiting for its turn.
+    void DeleteLater(const ActionResult& stopped) {
+        Numbers numbers;
+        for (const auto& problem : stopped.failed) numbers.push_back(problem.number);
+        ActionResult refused;
+        const auto messages = Choose(numbers, refused);
+        if (messages && messages->empty()) return;
+        const Status stored = messages ? MoveLater(NumbersOf(*messages)) : messages.error();
+        if (!stored) LogError("IMAP", stored.error().text);
     }
 
     mailer::Result<Messages> Choose(std::span<const MessageNumber> numbers, ActionResult& result) const {
@@ -368,21 +384,19 @@ private:
             task->OnlyFindCopies(before);
         }
         const auto start = std::chrono::steady_clock::now();
-        bool isPutOff = false, isStopped = false;
+        bool isPutOff = false;
         Status outcome = account.Run(task, Trigger::Asked, [&] {
             // Meanwhile, the user can work in the folders.
-            if ((isByRules || IsDeletion()) && std::chrono::steady_clock::now() - start > kLongWait)
-                LetOthersPass();
-            if (isPutOff || isStopped) return true;
+            if (isByRules && std::chrono::steady_clock::now() - start > kLongWait) LetOthersPass();
+            if (isPutOff || MustStop()) return true;
             // An exit before the server is back would undo the deletion.
-            isPutOff = IsDeletion() && !task->MayHaveChangedServer() &&
-                       (IsStoppedByExit() || (!MustStop() && account.IsAway()));
-            isStopped = !isPutOff && MustStop();
-            return isPutOff || isStopped;
+            isPutOff = IsDeletion() && !task->MayHaveChangedServer() && account.IsAway();
+            return isPutOff;
         });
         const bool mayWorkLater =
-            !outcome && (isPutOff || (outcome.error().kind != ErrorKind::Cancelled &&
-                                      (outcome.error().kind == ErrorKind::Busy || !account.IsConnected())));
+            !outcome && (isPutOff || IsStoppedByExit() ||
+                         (outcome.error().kind != ErrorKind::Cancelled &&
+                          (outcome.error().kind == ErrorKind::Busy || !account.IsConnected())));
         const auto isWaiting = [](const Transfer& transfer) { return transfer.stage == Stage::Waiting; };
         if (mayWorkLater && IsDeletion() && std::ranges::all_of(task->Transfers(), isWaiting)) {
             outcome = MoveLater(numbers);
@@ -600,6 +614,7 @@ private:
     Numbers stored_;           // Their copies outside the account are whole and on the disk or the server.
     Numbers postponed_;        // They are hidden, and move when the server is back.
     std::size_t settled_ = 0;  // How many messages were copied or refused.
+    bool hasBegun_ = false;    // Its turn has come.
     bool isUnsettled_ = false; // The next start has to look what became of the messages.
 };
 
