@@ -859,14 +859,15 @@ TEST_P(AmongLabels, AMessageWhoseTextTheServerDoesNotTakeStaysInTheOtherAccount)
     const Ref<TUser> bob = AddBob(second);
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     // A mailing list has changed the copies that the server has, and removed the photo from one of them.
-    Other("add('[Gmail]/Alle Nachrichten', 'a', 'photo')");
-    second.Python(
-        "add('INBOX', 'a', body='changed'); add('INBOX', 'b'); add('INBOX', 'photo', body='x' * 5000)");
+    Other("add('[Gmail]/Alle Nachrichten', 'a', 'photo'); add('INBOX', 'picture')");
+    second.Python(R"(
+add('INBOX', 'a', body='changed'); add('INBOX', 'b')
+for subject in 'photo', 'picture': add('INBOX', subject, body='x' * 5000)
+)");
     TMailFolder& source = *engine->store.Folders(*bob).Inbox();
-    ASSERT_EQ(Synced(source), "a: b: photo:");
+    ASSERT_EQ(Synced(source), "a: b: photo: picture:");
     EXPECT_THAT(MoveByHand(source, Inbox(), "").FirstProblem(), HasSubstr("a shorter copy"));
-    EXPECT_EQ(Find(source, "photo").size(), 1u);
-    EXPECT_TRUE(Eventually([&] { return second.Python("show('INBOX')") == "a:D photo:"; }))
+    EXPECT_TRUE(Eventually([&] { return second.Python("show('INBOX')") == "a:D photo: picture:"; }))
         << second.Python("show('INBOX')");
     engine.reset();
 }

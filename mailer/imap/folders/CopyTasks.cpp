@@ -80,10 +80,10 @@ void Fail(Transfer& transfer, std::string problem) {
     transfer.problem = std::move(problem);
 }
 
-// Gmail keeps the first of several messages with the same Message-ID, and names it as the new one. Then the
-// original may be the only one with this text.
+// Gmail keeps the first of several messages with the same Message-ID, and names it as the new one, or by its
+// old UID if it is in the same folder. Then the original may be the only one with this text.
 void CompareSizes(TImapThread& connection, const Mirror& target, std::vector<Transfer>& transfers) {
-    const auto named = Choose(transfers, [](const Transfer& each) { return each.isNamedAsNew; });
+    const auto named = Choose(transfers, [](const Transfer& each) { return each.newUid != 0; });
     std::vector<Uid> uids;
     for (const Transfer* transfer : named) uids.push_back(transfer->newUid);
     std::map<Uid, std::uint64_t> sizes;
@@ -94,7 +94,7 @@ void CompareSizes(TImapThread& connection, const Mirror& target, std::vector<Tra
         });
     for (Transfer* transfer : named) {
         const std::uint64_t size = sizes[transfer->newUid];
-        transfer->isNamedAsNew = size == transfer->size;
+        transfer->isNamedAsNew &= size == transfer->size;
         // A difference in the header is no reason to refuse what the user wants, but the loss of a photo is.
         if (size == 0 || transfer->size <= size * 5 / 4 + 1024) continue;
         Fail(*transfer, GetLng(NamedText::ImapShorterCopyKept));
