@@ -439,18 +439,20 @@ void TMsgViewFrame::ShowTabs(std::vector<PartTab> tabs, std::size_t current) {
     ArrangeAttachments();
 }
 
-void TMsgViewFrame::LoadTab(std::size_t index) {
+void TMsgViewFrame::LoadTab(std::size_t index, int textPosition) {
     if (index >= tabs_.size()) return;
     current_ = index;
     PartTab tab = tabs_[index];
     tab.part = tab.part->Clone();
     const auto read = [tab, options = options_] { return PreparePart(tab, options); };
-    RunInBackground(services_.executor, this, read,
-                    [this, part = tab.part, number = ++partLoads_](Result<PreparedPart> prepared) {
-                        if (number != partLoads_) return;
-                        ShowPart(prepared ? std::move(*prepared)
-                                          : PreparedPart{.part = part, .problem = prepared.error()});
-                    });
+    RunInBackground(
+        services_.executor, this, read,
+        [this, textPosition, part = tab.part, number = ++partLoads_](Result<PreparedPart> prepared) {
+            if (number != partLoads_) return;
+            ShowPart(prepared ? std::move(*prepared)
+                              : PreparedPart{.part = part, .problem = prepared.error()});
+            if (textPosition > 0 && active_) active_->SetTextPosition(textPosition);
+        });
 }
 
 void TMsgViewFrame::ShowPart(PreparedPart prepared) {
@@ -620,7 +622,8 @@ void TMsgViewFrame::StartSearch(const QString& textAtCaret) {
 void TMsgViewFrame::BrowserStarted() {
     const bool isForBrowser =
         current_ < tabs_.size() && tabs_[current_].viewer->control == PartControl::Browser;
-    if (isForBrowser && !hasBrowserFailed_ && active_ && !active_->IsInUse()) LoadTab(current_);
+    if (!isForBrowser || hasBrowserFailed_ || !active_) return;
+    if (const auto position = active_->GetHandoverPosition()) LoadTab(current_, *position);
 }
 
 void TMsgViewFrame::BrowserFailed() {

@@ -184,7 +184,7 @@ private:
     void ShowBanner(const QString& text);
     void Rebuild(const Ref<TAttach>& wanted);
     void ShowTabs(std::vector<PartTab> tabs, std::size_t current);
-    void LoadTab(std::size_t index);
+    void LoadTab(std::size_t index, int textPosition = 0);
     void ShowPart(PreparedPart prepared);
     TMsgPartViewer& ViewerFor(PartControl control);
     void SetActive(TMsgPartViewer* viewer);

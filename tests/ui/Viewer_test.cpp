@@ -683,8 +683,11 @@ public:
         void LoadPart(PreparedPart prepared) override { text_ = "browser:" + prepared.text; }
         void ClearView() override {}
         std::string GetText() const override { return text_; }
+        int GetTextPosition() const override { return top_; }
+        void SetTextPosition(int position) override { top_ = position; }
         QLabel label_;
         std::string text_;
+        int top_ = 0;
     };
     std::unique_ptr<TMsgPartViewer> CreateViewer(PartViewerHost& itsHost) override {
         host = &itsHost;
@@ -703,11 +706,14 @@ TEST_F(Viewer, TheOwnRendererStandsInForTheBrowser) {
     auto& own = Find<html::TViewerCss>("HtmlView");
     EXPECT_EQ(own.viewStyle.font.pixelSize(), 16); // as in the browser
     own.SetZoom(150);
-    EXPECT_TRUE(frame_->ActiveViewer()->IsInUse());
+    EXPECT_FALSE(frame_->ActiveViewer()->GetHandoverPosition());
     own.SetZoom(100);
+    frame_->ActiveViewer()->SetTextPosition(200); // where the previous run ended
+    EXPECT_EQ(frame_->ActiveViewer()->GetHandoverPosition(), 200);
     browser.isAvailable = true;
     browser.started.Notify();
     EXPECT_TRUE(Shows("browser:<p>one"));
+    EXPECT_EQ(frame_->ActiveViewer()->GetTextPosition(), 200);
     Show(Html("<p>two"));
     EXPECT_TRUE(Shows("browser:<p>two"));
     browser.host->BrowserFailed();

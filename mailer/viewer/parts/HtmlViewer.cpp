@@ -19,7 +19,7 @@ using editctl::TextStyle;
 using editctl::TMsgViewerSettings;
 
 constexpr qsizetype kMaxHint = 300;
-// The size that the browser engine gives to text without one. After the start, the first message is shown by
+// The size in which the browser engine shows text without one. After the start, the first message is shown by
 // this renderer and the next one by the engine.
 constexpr int kBrowserFontPixels = 16;
 
@@ -98,6 +98,8 @@ public:
             host.ShowPopup(view_.viewport()->mapToGlobal(point));
         });
         QObject::connect(&view_, &html::TCssViewer::SelectionChanged, [&host] { host.SelectionChanged(); });
+        QObject::connect(view_.verticalScrollBar(), &QAbstractSlider::actionTriggered,
+                         [this] { restoredTop_ = 0; });
     }
 
     QWidget& GetView() override { return view_; }
@@ -114,6 +116,7 @@ public:
             view_.viewStyle.linkColor = look[TextStyle::Link].color;
         }
         link_.clear();
+        restoredTop_ = 0;
         view_.LoadFromText(std::move(prepared.text));
     }
 
@@ -142,10 +145,16 @@ public:
     }
 
     int GetTextPosition() const override { return view_.GetTextUpPos(); }
-    void SetTextPosition(int position) override { view_.SetTextUpPos(position); }
+    void SetTextPosition(int position) override { view_.SetTextUpPos(restoredTop_ = position); }
     bool CanZoom() const override { return true; }
     void Zoom(bool larger) override { view_.ZoomStep(larger); }
-    bool IsInUse() const override { return TMsgPartViewer::IsInUse() || view_.GetZoom() != 100; }
+
+    // Lines have other positions in the browser, where only a restored position leads to the same text.
+    std::optional<int> GetHandoverPosition() const override {
+        const bool hasScrolled = GetTextPosition() > 0 && restoredTop_ == 0;
+        return hasScrolled || HasSelection() || view_.GetZoom() != 100 ? std::nullopt
+                                                                       : std::optional(restoredTop_);
+    }
 
     bool CanFind() const override { return true; }
 
@@ -184,6 +193,7 @@ private:
     const Settings& settings_;
     const TConfigDB& config_;
     std::string link_;
+    int restoredTop_ = 0; // The position that was set, until the user scrolls.
     html::TViewerCss view_;
 };
 

@@ -29,7 +29,7 @@ struct PreparedPart {
     std::string text;
     bool hasHeaderBlock = false; // The message's header precedes the text.
     bool isOwnPage = false;      // The HTML was made from plain text, in the colours of the profile.
-    bool isForBrowser = false;   // If the own renderer shows it, that stands in for the browser engine.
+    bool isForBrowser = false;   // Until the browser engine runs, the own renderer shows such a part.
     std::uint32_t profile = 0;   // the storage id of the viewer profile; 0 for the generic one
     MailPicture picture;
     Ref<TMsgContent> message;     // an attached message
@@ -91,8 +91,9 @@ public:
     virtual void SetTextPosition(int) {}
     virtual bool CanZoom() const { return false; }
     virtual void Zoom(bool /*larger*/) {}
-    // Returns whether the user would lose something, such as the place, if another control took over.
-    virtual bool IsInUse() const { return GetTextPosition() > 0 || HasSelection(); }
+    // Returns the text position at which the browser can take over, or nothing if the user would lose
+    // something, such as a selection.
+    virtual std::optional<int> GetHandoverPosition() const { return {}; }
 
     virtual bool CanFind() const { return false; }
     // Shows the first match. `done` learns whether there is one, at once or later, but never after the viewer
