@@ -14,7 +14,7 @@ namespace {
 
 class NoEvents final : public BrowserEvents {
     std::optional<std::string> GetPicture(const std::string&) override { return std::nullopt; }
-    void LinkHovered(const QUrl&) override {}
+    void LinkHovered(const QUrl&, bool) override {}
     void LinkClicked(const QUrl&) override {}
     void MenuRequested(QPoint, const QUrl&) override {}
     void SelectionChanged() override {}

@@ -18,7 +18,8 @@ public:
     // The only way in which a document reaches anything. Returns nothing for a picture that is not available.
     virtual std::optional<std::string> GetPicture(const std::string& address) = 0;
     // The addresses of these three may be relative. An empty one means that there is no link.
-    virtual void LinkHovered(const QUrl& link) = 0;
+    // If `hasPageMoved` is true, the page has brought the link under a resting pointer.
+    virtual void LinkHovered(const QUrl& link, bool hasPageMoved) = 0;
     virtual void LinkClicked(const QUrl& link) = 0;
     virtual void MenuRequested(QPoint globalPoint, const QUrl& link) = 0;
     virtual void SelectionChanged() = 0;

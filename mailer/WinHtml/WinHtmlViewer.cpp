@@ -19,7 +19,7 @@ namespace {
 
 using namespace viewer;
 
-constexpr qsizetype kMaxHint = 300;
+constexpr qsizetype kMaxHint = 300, kMaxHintLine = 100;
 constexpr std::size_t kHeadSize = 16 * 1024;
 
 // The engine is told to ignore BASE, so relative addresses arrive here and are resolved by the frame.
@@ -196,9 +196,15 @@ private:
     }
 
     // The encoded form has no characters that could disguise the target.
-    void LinkHovered(const QUrl& link) override {
+    void LinkHovered(const QUrl& link, bool hasPageMoved) override {
         const QString target = TargetOf(link).toEncoded(QUrl::RemoveUserInfo);
-        QToolTip::showText(QCursor::pos(), LiteralToolTip(target.left(kMaxHint)), &GetView());
+        QWidget& view = GetView();
+        if (!hasPageMoved)
+            return QToolTip::showText(QCursor::pos(), LiteralToolTip(target.left(kMaxHint)), &view);
+        // While the user scrolls, a hint at the pointer would cover the text that is being read. Below the
+        // page there is space for one line.
+        const QPoint place(0, view.height() - view.fontMetrics().height());
+        QToolTip::showText(view.mapToGlobal(place), LiteralToolTip(target.left(kMaxHintLine)), &view);
     }
 
     void LinkClicked(const QUrl& link) override {

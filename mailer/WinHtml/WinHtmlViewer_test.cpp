@@ -9,10 +9,12 @@
 #include <QBuffer>
 #include <QClipboard>
 #include <QImage>
+#include <QLabel>
 #include <QMimeData>
 #include <QTest>
 #include <QToolTip>
 #include <QWidget>
+#include <algorithm>
 #include <set>
 
 #include "WinHtml/BrowserFeature.h"
@@ -283,8 +285,16 @@ TEST_F(BrowserView, ShowsWhereALinkLeadsThatComesUnderTheRestingPointer) {
         QCursor::setPos(page.mapToGlobal(QPoint(20 + ++x % 50, 50)));
         return QTest::qWaitFor([&] { return shows("x.test/a"); }, 100);
     }));
-    view->SetTextPosition(500);
+    QCoreApplication::processEvents(); // The last move may still be queued.
+    QWheelEvent wheel({50, 50}, page.mapToGlobal(QPointF(50, 50)), {}, {0, -1200}, {}, {}, {}, false);
+    QCoreApplication::sendEvent(page.childAt(50, 50), &wheel);
     EXPECT_TRUE(Soon([&] { return shows("x.test/b"); }));
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto hint = std::ranges::find_if(windows, [](QWidget* window) {
+        return window->inherits("QTipLabel") && QToolTip::text() == static_cast<QLabel*>(window)->text();
+    });
+    ASSERT_NE(hint, windows.end());
+    EXPECT_GT((*hint)->y(), page.mapToGlobal(QPoint(0, 200)).y()); // far from the text at the pointer
     ASSERT_TRUE(Show(style + "<a href='https://x.test/c'>c</a>"));
     EXPECT_TRUE(Soon([&] { return shows("x.test/c"); }));
 }

@@ -142,9 +142,11 @@ public:
     explicit WebView(BrowserEvents& events) : events_(events) {}
 
     bool isOverLink = false;
+    bool hasPageMoved = false; // since the user has last moved the pointer
 
     // The engine looks for a link under the pointer when that moves, but often not when the page moves.
     void FindHoveredLink() {
+        hasPageMoved = true;
         QWidget* const page = focusProxy();
         if (page && page->underMouse() && QGuiApplication::mouseButtons() == Qt::NoButton)
             MovePointer(*page, page->mapFromGlobal(QCursor::pos()));
@@ -182,6 +184,8 @@ private:
                 key->keyCombination() == (Qt::CTRL | Qt::SHIFT | Qt::Key_V))
                 return true;
         }
+        if (event->type() == QEvent::Wheel) hasPageMoved = true;
+        if (event->type() == QEvent::MouseMove && event->spontaneous()) hasPageMoved = false;
         // A finger is over a link only while it touches it.
         if (event->type() == QEvent::TouchBegin)
             MovePointer(static_cast<QWidget&>(*watched),
@@ -275,7 +279,7 @@ TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserE
     QObject::connect(&page_, &P::linkHovered, &view_, [this](const QString& link) {
         if (!link.isEmpty()) hovered_ = QUrl(link);
         view_.isOverLink = !link.isEmpty();
-        events_.LinkHovered(AsWritten(QUrl(link)));
+        events_.LinkHovered(AsWritten(QUrl(link)), view_.hasPageMoved);
     });
     // A refused click also reports a failed load, which is no error. The previous document may report late.
     QObject::connect(&page_, &P::loadingChanged, &view_, [this](const QWebEngineLoadingInfo& load) {
