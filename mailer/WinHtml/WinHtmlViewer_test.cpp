@@ -268,9 +268,9 @@ TEST_F(BrowserView, ATapOpensALink) {
             QTest::touchEvent(input, finger).press(0, {50, y});
             QTest::qWait(50);
             QTest::touchEvent(input, finger).release(0, {50, y});
-            return QTest::qWaitFor([&] { return !followed.empty(); }, 500);
-        }));
-        EXPECT_EQ(followed.back(), target);
+            // An earlier tap may be reported late.
+            return QTest::qWaitFor([&] { return !followed.empty() && followed.back() == target; }, 500);
+        })) << target;
     }
 }
 
