@@ -235,6 +235,19 @@ TEST_F(MessageList, AListAtItsStartShowsWhatArrives) {
     EXPECT_GT(tree.TopRow(), 0);
 }
 
+TEST_F(MessageList, AListStaysWhereItIsWhenASearchHidesWhatArrives) {
+    AddNumbered(60);
+    frame->Tabs().SelectSearch("No");
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 60; }));
+    frame->Tree().ScrollToRow(0);
+    frame->SelectMessage(Id(last - 4)); // The unread messages below it come into view.
+    const int top = frame->Tree().TopRow();
+    EXPECT_GT(top, 0);
+    Add({Letter(1, "")});
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 60);
+    EXPECT_EQ(frame->Tree().TopRow(), top);
+}
+
 TEST_F(MessageList, ArrivalsAndRegroupingKeepSelectionAndScrollPosition) {
     AddNumbered(3000); // enough to be arranged on a worker
     frame->SelectMessage(Id(1500));

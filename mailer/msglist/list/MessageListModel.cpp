@@ -490,7 +490,7 @@ void TXTMessages::Offer(Entries candidates) {
 
 void TXTMessages::Insert(const Entries& accepted) {
     bool isInPlace = accepted.size() <= kMaxInPlace;
-    const bool staysAtStart = ShowsNewest();
+    const bool staysAtStart = !accepted.empty() && ShowsNewest();
     {
         const TreeUpdate update(nodes_);
         for (const auto& entry : accepted)
