@@ -152,7 +152,7 @@ TEST_F(Books, CompleteNamesAddressesAndGroups) {
     EXPECT_EQ(complete("fri", 1), "Fri|ends <list>");
     EXPECT_EQ(complete("x", 1), "none");
 
-    // Whom the user has written to last goes first.
+    // The person to whom the user has written last goes first.
     ASSERT_TRUE(books_.DefaultBook()->AddItem({"Frida", "frida@x.org"}));
     position = -1;
     EXPECT_EQ(complete("sm", 1, {"Smudge <smudge@y.org>", "SMITHY@x.org", "ann@x.org"}), "sm|ithy@x.org");

@@ -229,7 +229,7 @@ void TWAGAddrListHandler::Suggest(const QString& token, const QString& proposed)
                 (BeginsWith(text, searched) ? known : others).append(text);
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     const bool searchesBooks = books && sources.books;
-    // Enter takes whom the field proposes, so the list begins with them.
+    // Enter accepts the recipient that the field proposes, so the list begins with that one.
     if (!proposed.isEmpty() && (searchesBooks || known.contains(proposed))) suggestions_.append(proposed);
     AddSuggestions(suggestions_, searchesBooks ? known : known + others);
     owner_.Grid().ShowSuggestions(suggestions_);

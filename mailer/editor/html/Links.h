@@ -10,8 +10,8 @@ class QTextDocument;
 // The links of a rich text.
 namespace mailer::editor {
 
-// Begins the target of a link that leads to whatever address its text says. The rest of the target is where
-// it leads once the text is no address any more.
+// Begins the target of a link that leads to the address in its text. The rest of the target is used once the
+// text is no address any more.
 inline constexpr QChar kTypedLink = u'_';
 
 bool IsURL(const QString& text);

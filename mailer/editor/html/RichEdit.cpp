@@ -55,14 +55,14 @@ void BreakQuotation(QTextCursor& cursor, const QTextBlockFormat& rest) {
 }
 
 // Changes nothing, but undoing or redoing a step that begins and ends with it puts the caret here. After a
-// change of formats alone, Qt would put it behind all paragraphs concerned.
+// change of formats alone, Qt would put it after all paragraphs concerned.
 void MarkPlace(QTextCursor& cursor) {
     cursor.insertText(" ");
     cursor.deletePreviousChar();
 }
 
 // Call this at the end of an insertion that began at `start`. Qt would undo it together with what is typed
-// behind it, unless there is another change in between.
+// after it, unless there is another change in between.
 void EndUndoStep(QTextCursor& cursor, int start) {
     const bool hasInserted = !cursor.hasSelection() && cursor.position() > start;
     if (hasInserted) MarkPlace(cursor);

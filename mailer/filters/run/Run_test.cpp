@@ -127,7 +127,7 @@ TEST_F(Rules, WalkSharedRulesThenTheTree) {
                 ElementsAre(HasSubstr("\"stray\" does not run"), HasSubstr("\"unread\" does not run")));
 }
 
-// Somebody has chosen "New filter" and left it at that.
+// "New filter" stores such a rule at once.
 TEST_F(Rules, ThatWereLeftEmptyKeepNoOthersFromRunning) {
     TMsgFilterList list = rules.Parse(Rule("empty", "0") + Rule("parent", "0", "IsContinue") + ">" +
                                       Rule("empty", "0") + ">" + Rule("flags", "0", "Flag") + ">" +
