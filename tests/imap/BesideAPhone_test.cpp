@@ -146,7 +146,7 @@ refuse('UID MOVE', 'NO [NOPERM] Permission denied'); cut('UID COPY')
 TEST_P(BesideAPhone, AnUploadDeletedDuringAnInterruptionSparesTheOriginal) {
     if (GetParam() == std::string_view("gmail")) return; // It removes what is marked as deleted at once.
     const ProviderServer second(GetParam());
-    const Ref<TUser> bob = AddBob(second);
+    const Ref<TUser> bob = AddBob(second.ImapPort());
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");
     second.Python(R"(

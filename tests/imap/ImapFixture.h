@@ -45,12 +45,23 @@ protected:
                                      .unanswered = 400ms,
                                      .checkShown = 400ms,
                                      .afterRefusal = 200ms});
-        Account().Set(AccountProperty::MailServer, "127.0.0.1");
-        Account().Set(AccountProperty::ImapPort, link->Port());
-        Account().Set(AccountProperty::ReceiveConnection, 0);
-        Account().Set(AccountProperty::PlainLoginAllowed, true);
-        Account().SetUserName(ImapServer::kUser);
-        Account().SetPassword(ImapServer::kPassword);
+        Configure(Account(), link->Port());
+    }
+    static void Configure(TUser& account, std::uint16_t port) {
+        account.Set(AccountProperty::MailServer, "127.0.0.1");
+        account.Set(AccountProperty::ImapPort, port);
+        account.Set(AccountProperty::ReceiveConnection, 0);
+        account.Set(AccountProperty::PlainLoginAllowed, true);
+        account.SetUserName(ImapServer::kUser);
+        account.SetPassword(ImapServer::kPassword);
+    }
+    // Adds an account on another server.
+    Ref<TUser> AddBob(std::uint16_t port) {
+        const Ref<TUser> bob = *engine->store.AddAccount("Bob");
+        bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+        Configure(*bob, port);
+        engine->service->Update();
+        return bob;
     }
 
     // What the program learns about the rules for new mail in a folder. Called on worker threads.
@@ -165,18 +176,6 @@ protected:
         Connect(server->ImapPort());
     }
     std::string Other(const std::string& script) override { return server->Python(script); }
-    Ref<TUser> AddBob(const ProviderServer& other) {
-        const Ref<TUser> bob = *engine->store.AddAccount("Bob");
-        bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
-        bob->Set(AccountProperty::MailServer, ProviderServer::kHost);
-        bob->Set(AccountProperty::ImapPort, other.ImapPort());
-        bob->Set(AccountProperty::ReceiveConnection, 0);
-        bob->Set(AccountProperty::PlainLoginAllowed, true);
-        bob->SetUserName(ImapServer::kUser);
-        bob->SetPassword(ImapServer::kPassword);
-        engine->service->Update();
-        return bob;
-    }
 
     std::optional<ProviderServer> server;
 };

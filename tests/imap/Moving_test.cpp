@@ -428,15 +428,7 @@ TEST_P(Imap, SeveralConnectionsMoveInACircle) {
 
 TEST_P(Imap, MovesBetweenAccounts) {
     const ImapServer second(GetParam());
-    const Ref<TUser> bob = *engine->store.AddAccount("Bob");
-    bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
-    bob->Set(AccountProperty::MailServer, ImapServer::kHost);
-    bob->Set(AccountProperty::ImapPort, second.Port());
-    bob->Set(AccountProperty::ReceiveConnection, 0);
-    bob->Set(AccountProperty::PlainLoginAllowed, true);
-    bob->SetUserName(ImapServer::kUser);
-    bob->SetPassword(ImapServer::kPassword);
-    engine->service->Update();
+    const Ref<TUser> bob = AddBob(second.Port());
     Other("add('INBOX', 'a', 'b', flags='(\\\\Flagged)')");
     ASSERT_TRUE(engine->Sync(Inbox()));
     TMailFolder& other = *engine->store.Folders(*bob).Inbox();

@@ -856,7 +856,7 @@ TEST_P(AmongLabels, AMessageThatTheServerHasFiledBeforeGetsItsMemo) {
 
 TEST_P(AmongLabels, AMessageWhoseTextTheServerDoesNotTakeStaysInTheOtherAccount) {
     const ProviderServer second("small");
-    const Ref<TUser> bob = AddBob(second);
+    const Ref<TUser> bob = AddBob(second.ImapPort());
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     // A mailing list has changed the copies that the server has, and removed the photo from one of them.
     Other("add('[Gmail]/Alle Nachrichten', 'a', 'photo'); add('INBOX', 'picture')");
@@ -930,7 +930,7 @@ TEST_P(OnTheRoad, NothingWaitsForAServerThatHasBeenAwayForLong) {
 
 TEST_P(OnTheRoad, TheExitWaitsForNoFolderOfAServerThatIsAway) {
     const ProviderServer second(GetParam());
-    const Ref<TUser> bob = AddBob(second);
+    const Ref<TUser> bob = AddBob(second.ImapPort());
     second.Python("add('INBOX', 'a'); mark('INBOX', 'a', '\\\\Deleted')");
     Other("leave()");
     const auto result = engine->Await<FolderJobResult>([&](auto done) {
