@@ -66,6 +66,15 @@ TEST_P(Provider, AFolderThatCannotBeSubscribedIsListedHere) {
     EXPECT_THAT(left->refusedSubscriptions, ::testing::ElementsAre(HasSubstr("Not here")));
 }
 
+TEST_P(Provider, ARuleMakesItsFolderWhereTheServerKeepsThem) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const auto path =
+        engine->OnWorker([&] { return engine->service->EnsureFolderForPath(Account(), "Bob", {}); });
+    ASSERT_TRUE(path) << path.error().text;
+    EXPECT_EQ(engine->store.FindFolder(*path)->Get(FolderProperty::ImapName),
+              GetParam() == std::string("small") ? "INBOX.Bob" : "Bob");
+}
+
 TEST_P(Provider, WhatIsDeletedOfflineMovesToTheTrashLater) {
     Other("add('INBOX', 'a', 'b', 'c')");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));

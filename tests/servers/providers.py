@@ -699,6 +699,11 @@ class Session:
         self.is_idle = True
         return "OK IDLE terminated (Success)"
 
+    def do_namespace(self, words):
+        prefix = "INBOX." if profile.delimiter == "." else ""
+        self.send(f'* NAMESPACE (("{prefix}" "{profile.delimiter}")) NIL NIL')
+        return "OK Success"
+
     def do_list(self, words, verb="LIST"):
         special = verb == "LIST" and isinstance(words[0], list)
         reference, pattern = [word.decode() for word in words[special:special + 2]]
