@@ -423,8 +423,16 @@ void TXTVNodes::SetSelected(TreeNode node, bool selected) {
 void TXTVNodes::SelectRange(int first, int last, bool selected) {
     if (first > last) std::swap(first, last);
     const auto& rows = Rows();
-    for (int row = std::max(first, 0); row <= last && static_cast<std::size_t>(row) < rows.size(); ++row)
-        ChangeSelected(rows[row], selected);
+    const int count = static_cast<int>(rows.size());
+    last = std::min(last, count - 1);
+    const auto isCovered = [&](TreeNode heading) {
+        const TreeNode next = NextOutside(heading, kNoNode);
+        return (next ? NodeToRow(next) : count) <= last + 1;
+    };
+    const bool isOfGroups = IsFullRow(RowToNode(first)) && IsFullRow(RowToNode(last));
+    for (int row = std::max(first, 0); row <= last; ++row)
+        if (!selected || isOfGroups || !IsFullRow(rows[row]) || isCovered(rows[row]))
+            ChangeSelected(rows[row], selected);
 }
 
 void TXTVNodes::SelectAll() {

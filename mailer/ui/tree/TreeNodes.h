@@ -165,8 +165,9 @@ public:
         SelectOnly, // the focus stays
     };
     // Acts like a click on the row while these keys are held: Ctrl toggles the row, and Shift selects
-    // everything from the anchor to it. A row below 0 clears selection and focus, and one past the end means
-    // the last row. Returns the row's node.
+    // everything from the anchor to it. The heading of a group represents all its rows, so Shift selects it
+    // only with all of them, or in a range from heading to heading. A row below 0 clears selection and focus,
+    // and one past the end means the last row. Returns the row's node.
     TreeNode SelectRow(int row, Select mode, Qt::KeyboardModifiers keys = {});
     // Expands the node's ancestors, focuses it and selects only it. Returns false if there is no such node.
     bool SelectNode(TreeNode node);

@@ -106,6 +106,26 @@ TEST(TreeNodes, ChangesKeepRowsLevelsFocusAndSelection) {
     }
 }
 
+TEST(TreeNodes, ARangeSelectsOnlyGroupsThatItCovers) {
+    TXTVNodes nodes;
+    Fill(nodes, "a.b.cd.e.f");
+    for (const char heading : {'a', 'd'}) nodes.SetFullRow(Node(nodes, heading), true);
+    nodes.SelectRow(2, TXTVNodes::Select::SelectAndFocus);
+    for (const auto& [row, selected] : {std::pair(4, "a.b.c+d.e+*.f"),
+                                        {5, "a.b.c+d+.e+.f+*"},
+                                        {1, "a.b+*.c+d.e.f"},
+                                        {0, "a+*.b+.c+d.e.f"}}) {
+        nodes.SelectRow(row, TXTVNodes::Select::SelectAndFocus, Qt::ShiftModifier);
+        EXPECT_EQ(Rows(nodes), selected);
+    }
+    for (const auto& [from, to, selected] :
+         {std::tuple(0, 3, "a+.b+.c+d+*.e.f"), {3, 0, "a+*.b+.c+d+.e.f"}, {3, 3, "a.b.cd+*.e.f"}}) {
+        nodes.SelectRow(from, TXTVNodes::Select::SelectAndFocus);
+        nodes.SelectRow(to, TXTVNodes::Select::SelectAndFocus, Qt::ShiftModifier);
+        EXPECT_EQ(Rows(nodes), selected);
+    }
+}
+
 TEST(TreeNodes, RefusedExpansionChangesNothing) {
     TXTVNodes nodes;
     Fill(nodes, "a.bc");
