@@ -84,7 +84,9 @@ void TXTreeView::dragLeaveEvent(QDragLeaveEvent*) { EndDragOver(); }
 void TXTreeView::dropEvent(QDropEvent* event) {
     const TreeDrop at = DropAt(*event);
     EndDragOver();
-    const Qt::DropAction action = acceptDrop ? acceptDrop(at) : Qt::IgnoreAction;
+    // The mouse may move during a click, which must not move a row to another place.
+    const bool isClick = at.source == this && !clickEnd_.hasExpired();
+    const Qt::DropAction action = acceptDrop && !isClick ? acceptDrop(at) : Qt::IgnoreAction;
     event->setDropAction(action);
     event->setAccepted(action != Qt::IgnoreAction);
     if (event->isAccepted() && drop) drop(at, action);

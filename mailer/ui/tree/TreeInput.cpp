@@ -22,6 +22,7 @@ namespace mailer {
 namespace {
 
 constexpr int kSearchPause = 2000; // ms, after which typing begins a new word
+constexpr int kLongestClick = 300; // ms
 constexpr auto kSelectionKeys = Qt::ShiftModifier | Qt::ControlModifier;
 
 bool IsNextMatchKey(const QKeyEvent& event) {
@@ -247,6 +248,7 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     if (!hit.node) return;
 
     if (event->button() == Qt::LeftButton) press_ = {hit, point, keys, true, hit.node == GetFocused(), false};
+    clickEnd_.setRemainingTime(kLongestClick);
     if (hit.part == TreePart::CheckBox) return; // on release
     if (hit.part == TreePart::Expander && event->button() == Qt::LeftButton) {
         nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);

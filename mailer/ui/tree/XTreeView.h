@@ -2,6 +2,7 @@
 
 #include <QAbstractScrollArea>
 #include <QBasicTimer>
+#include <QDeadlineTimer>
 #include <QPointer>
 #include <QStringList>
 #include <functional>
@@ -306,6 +307,7 @@ private:
     } anchors_;
 
     Press press_;
+    QDeadlineTimer clickEnd_; // If the button is released before, it was a click.
     TreeHit hot_;
     QString searchText_;
     TreeDrop dropTarget_;
