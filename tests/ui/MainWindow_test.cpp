@@ -157,7 +157,8 @@ TEST(MainWindow, APersonAmongTheFavouritesCanBeWrittenToAndRemoved) {
     ASSERT_EQ(tree.Nodes().RowCount(), 1);
     const QPoint row = tree.GetCellRect(tree.Nodes().RowToNode(0), 0).center();
     QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, row);
-    QTest::mouseDClick(tree.viewport(), Qt::LeftButton, {}, row);
+    QTest::mouseDClick(tree.viewport(), Qt::LeftButton, {}, row); // only the second press
+    QTest::mouseRelease(tree.viewport(), Qt::LeftButton, {}, row);
     ASSERT_TRUE(Soon([] { return FindWindow("MsgEditor") != nullptr; }));
     EXPECT_EQ(FindWindow<editor::TMsgEditor>("MsgEditor")->GetDraft().Get("To"), "Bob <bob@example.org>");
     FindWindow("MsgEditor")->close();

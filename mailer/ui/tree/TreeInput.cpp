@@ -278,6 +278,12 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton || !press_.active) return;
     const Press press = std::exchange(press_, {});
     const TreeNode node = press.hit.node;
+    if (press.isDouble) {
+        if (nodes_->HasChildren(node) && columns_->AllowDblClickExpand())
+            nodes_->IsExpanded(node) ? nodes_->Collapse(node) : nodes_->Expand(node);
+        if (nodes_->IsValidNode(node)) emit ItemActivated(node, columns_->GetColumnKey(press.hit.column));
+        return;
+    }
     if (const int row = nodes_->NodeToRow(node); press.selectLater && row >= 0)
         nodes_->SelectRow(row, TXTVNodes::Select::SelectAndFocus, press.keys);
 
@@ -293,12 +299,13 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void TXTreeView::mouseDoubleClickEvent(QMouseEvent* event) {
-    const TreeHit hit = GetNodeAt(event->position().toPoint());
-    if (hit.part != TreePart::Text || event->button() != Qt::LeftButton) return mousePressEvent(event);
-    press_ = {};
-    if (nodes_->HasChildren(hit.node) && columns_->AllowDblClickExpand())
-        nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);
-    emit ItemActivated(hit.node, columns_->GetColumnKey(hit.column));
+    const QPoint point = event->position().toPoint();
+    const TreeHit hit = GetNodeAt(point);
+    // The first click may have been on the row beside this one.
+    if (hit.part != TreePart::Text || event->button() != Qt::LeftButton || !nodes_->IsSelected(hit.node))
+        return mousePressEvent(event);
+    press_ = {.hit = hit, .point = point, .active = true, .isDouble = true};
+    clickEnd_.setRemainingTime(kLongestClick);
 }
 
 void TXTreeView::contextMenuEvent(QContextMenuEvent* event) {

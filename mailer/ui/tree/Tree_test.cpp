@@ -254,6 +254,29 @@ TEST_F(TreeView, KeysAndClicksSelect) {
     }
 }
 
+TEST_F(TreeView, ARowThatHasJustBeenClickedCanBeDragged) {
+    Add({"a", "b"});
+    int drags = 0, opened = 0;
+    view.SetDragAllowed(true);
+    view.makeDragData = [&] { return ++drags, nullptr; };
+    QObject::connect(&view, &TXTreeView::ItemActivated, [&] { ++opened; });
+    const auto send = [&](QEvent::Type type, QPoint point, Qt::MouseButtons buttons) {
+        QMouseEvent event(type, point, view.viewport()->mapToGlobal(point), Qt::LeftButton, buttons, {});
+        QApplication::sendEvent(view.viewport(), &event);
+    };
+    for (const int distance : {1, 60}) {
+        Click(1);
+        send(QEvent::MouseButtonDblClick, At(1), Qt::LeftButton);
+        send(QEvent::MouseMove, At(1) + QPoint(distance, 0), Qt::LeftButton);
+        send(QEvent::MouseButtonRelease, At(1) + QPoint(distance, 0), {});
+        EXPECT_EQ(opened, 1);
+        EXPECT_EQ(drags, distance / 60);
+    }
+    Click(0);
+    send(QEvent::MouseButtonDblClick, At(1), Qt::LeftButton);
+    EXPECT_EQ(Selected(), "1");
+}
+
 TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {
     Add({"a", "b", "c"});
     view.FocusItemNow();

@@ -217,6 +217,7 @@ private:
         bool active = false;
         bool hadFocus = false;    // the node, before the press
         bool selectLater = false; // a selected row was pressed: it may be dragged with the others
+        bool isDouble = false;    // the second press of a double click
     };
 
     void OnNodesChanged() override;
