@@ -582,6 +582,18 @@ TEST_F(MessageList, ASearchKeepsTheFiltersOfTheTabsThatItWasMadeOn) {
     EXPECT_TRUE(shows(1)) << frame->Model().GetAcceptedCount();
 }
 
+TEST_F(MessageList, EnterOpensTheHitThatAnArrowKeyHasSelected) {
+    AddNumbered(3);
+    QTest::keyClicks(&frame->Tree(), "n");
+    auto& box = program.Find<QComboBox>("eSearch");
+    QTest::keyClick(&box, Qt::Key_Return);
+    ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(3); }));
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(&box, key);
+    const auto* window = FindWindow<TMsgListViewer>("MsgListViewer");
+    ASSERT_TRUE(window);
+    EXPECT_TRUE(Soon([&] { return window->Frame().CurrentMessage() == Id(2); }));
+}
+
 TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {
     AddNumbered(5);
     const auto fill = [&] {

@@ -58,6 +58,7 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
     QObject::connect(edit_, &QComboBox::editTextChanged, &typingTimer_, [this](const QString& text) {
         frame_.Commands().SetText("QuickSearch"_id, text.toStdString(), &runner_);
         startedAt_ = IdOf(frame_.Model().GetExpectedFocus());
+        hasStepped_ = false;
         if (!text.isEmpty()) return typingTimer_.start(kTypingPause);
         RunQuickSearch(0);
         if (frame_.Tabs().IsSearchSelected()) frame_.Tabs().CloseTab();
@@ -104,14 +105,17 @@ void QuickSearch::Hide() {
 bool QuickSearch::HandleKey(const QObject* receiver, int key, Qt::KeyboardModifiers modifiers) {
     // With Alt, the arrows open the history.
     if (receiver != edit_ || modifiers & Qt::AltModifier) return false;
-    if (key == Qt::Key_Return || key == Qt::Key_Enter)
-        frame_.Fire("QSearchFilter"_id);
-    else if (key == Qt::Key_Down || key == Qt::Key_Up)
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+        const bool isChosen = hasStepped_ && frame_.Tabs().IsSearchSelected();
+        frame_.Fire(isChosen ? "OpenMessage"_id : "QSearchFilter"_id);
+    } else if (key == Qt::Key_Down || key == Qt::Key_Up) {
         RunQuickSearch(key == Qt::Key_Down ? 1 : -1);
-    else if (key == Qt::Key_Escape && !modifiers)
+        hasStepped_ = true;
+    } else if (key == Qt::Key_Escape && !modifiers) {
         Hide();
-    else
+    } else {
         return false;
+    }
     return true;
 }
 
@@ -192,6 +196,7 @@ void QuickSearch::Filter(TProperty&) {
     search_.request_stop();
     ShowOutcome(true);
     edit_->AddFromCombo();
+    hasStepped_ = false;
     frame_.Tabs().SelectSearch(edit_->currentText().toStdString());
     startedAt_ = IdOf(frame_.Model().GetExpectedFocus());
     awaitsFilter_ = !edit_->currentText().isEmpty(); // The rows before the filter don't count.

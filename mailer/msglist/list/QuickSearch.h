@@ -50,6 +50,7 @@ private:
     bool hasFailed_ = false;
     bool awaitsFilter_ = false;  // A search has become a filter, whose first hit is to be selected.
     bool awaitsAllRows_ = false; // The hits are not among those of an earlier search.
+    bool hasStepped_ = false;    // The user has gone on to another hit with an arrow key.
     MessageId startedAt_;        // the selected message when the user typed, or what was found since
     EventWatcher listWatcher_, folderWatcher_, modelWatcher_;
 
