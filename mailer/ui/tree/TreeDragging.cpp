@@ -56,11 +56,15 @@ void TXTreeView::AskDrop(QDropEvent& event) {
     const Qt::DropAction action = acceptDrop ? acceptDrop(at) : Qt::IgnoreAction;
     event.setDropAction(action);
     event.setAccepted(action != Qt::IgnoreAction);
-    if (at.node != dropTarget_.node || !dropActive_) hoverTimer_.start(kHoverPause, this);
-    if (!dragScrollTimer_.isActive()) dragScrollTimer_.start(kScrollPause, this);
+    if (at.node != dropTarget_.node) {
+        hoverTimer_.start(kHoverPause, this);
+        // A row at the edge does not scroll away before the user can drop something on it.
+        dragScrollTimer_.start(kHoverPause, this);
+    }
     dropActive_ = action != Qt::IgnoreAction;
     dropTarget_ = at;
     dropTarget_.data = nullptr; // valid only during the event
+    dropPoint_ = event.position().toPoint();
     viewport()->update();
 }
 
@@ -93,11 +97,16 @@ void TXTreeView::dropEvent(QDropEvent* event) {
 }
 
 void TXTreeView::ScrollWhileDragging() {
-    const QPoint point = viewport()->mapFromGlobal(QCursor::pos());
-    const int row = GetNodeAt(point).row, last = TopRow() + VisibleRows() - 1;
+    dragScrollTimer_.start(kScrollPause, this);
+    const int row = GetNodeAt(dropPoint_).row, top = TopRow(), last = top + VisibleRows() - 1;
     if (row < 0) return;
-    if (row == TopRow()) verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepSub);
+    if (row == top) verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepSub);
     if (row >= last) verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+    if (TopRow() == top) return;
+    dropTarget_.node = GetNodeAt(dropPoint_).node;
+    hoverTimer_.start(kHoverPause, this);
+    dropActive_ = acceptDrop && acceptDrop(dropTarget_) != Qt::IgnoreAction;
+    viewport()->update();
 }
 
 }

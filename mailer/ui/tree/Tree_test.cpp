@@ -563,6 +563,29 @@ TEST_F(TreeView, TakesFilesAndRowsThatAreDropped) {
     EXPECT_EQ(drops[1].node, view.Nodes().RowToNode(1));
 }
 
+TEST_F(TreeView, ADragThatRestsAtTheEdgeScrolls) {
+    Add({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11", "12", "13", "14", "15"});
+    TreeNode target = kNoNode;
+    view.acceptDrop = [&](const TreeDrop& at) { return target = at.node, Qt::IgnoreAction; };
+    const int last = view.VisibleRows() - 1;
+    const TreeNode node = view.Nodes().RowToNode(last);
+    view.Nodes().AddChild(node, NodeData(0));
+    const QPoint edge = At(last);
+    const QMimeData data;
+    QDragEnterEvent enter(edge, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(view.viewport(), &enter);
+    ASSERT_TRUE(QTest::qWaitFor([&, trembling = 0]() mutable {
+        if (view.TopRow() > 0) return true;
+        QDragMoveEvent move(edge + QPoint(trembling ^= 1, 0), Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(view.viewport(), &move);
+        return false;
+    }));
+    EXPECT_TRUE(view.Nodes().IsExpanded(node)) << "scrolled before the mouse had rested there";
+    EXPECT_EQ(target, view.GetNodeAt(edge).node);
+    QDragLeaveEvent leave; // Qt would send the next test's events here.
+    QApplication::sendEvent(view.viewport(), &leave);
+}
+
 TEST_F(TreeView, ScreenReadersReadAListWithoutASelectedRow) {
     view.SetEmptyState({}, "No messages");
     QAccessibleInterface* tree = QAccessible::queryAccessibleInterface(&view);

@@ -312,6 +312,7 @@ private:
     TreeHit hot_;
     QString searchText_;
     TreeDrop dropTarget_;
+    QPoint dropPoint_; // Wayland does not tell where the cursor is during a drag.
     bool dropActive_ = false;
 
     bool rowsChanged_ = false; // since the last layout
