@@ -327,12 +327,15 @@ void AttachmentPane::AcceptDrops(TDropTarget& target) {
                          }},
                         -10);
     target.AddProcessor(
-        FilesProcessor([this](const QStringList& names, const Drop& drop) {
+        FilesProcessor([this, &target](const QStringList& names, const Drop& drop) {
             if (ShowsDecryptedMail(drop.source))
                 editor_.ChangeDraft([](Draft& draft) { draft.quotesSecret = draft.options.encrypt = true; });
+            // A picture that is dropped elsewhere in the window goes to the caret.
+            const bool isOnText = &target == &editor_.Body().GetDropTarget();
+            const QPoint place = isOnText ? drop.point : QPoint(-1, -1);
             std::vector<std::filesystem::path> files;
             for (const QString& name : names)
-                if (names.size() > 1 || !editor_.Body().InsertPictureFile(name.toStdString()))
+                if (names.size() > 1 || !editor_.Body().InsertPictureFile(name.toStdString(), place))
                     files.push_back(name.toStdString());
             AttachFiles(files);
         }),

@@ -2293,7 +2293,10 @@ TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     std::ofstream(home / "c.png") << "damaged";
     editor.ChangeEditorType(EditorKind::HtmlOnly);
     QCoreApplication::processEvents();
+    editor.Body().InsertText("mine");
+    Run(editor, "SelectAll"_id);
     dropFile("b.jpg");
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
     dropFile("c.png");
     EXPECT_THAT(editor.Body().GetContent().related, SizeIs(1));
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(2));

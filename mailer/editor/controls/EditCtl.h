@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QPoint>
 #include <QStringList>
 #include <functional>
 #include <memory>
@@ -203,8 +204,9 @@ public:
     virtual void LimitSignature(int length) = 0;
     // Replaces the signature by that of a control of the same kind, which may have none. The caret stays.
     virtual void TakeSignatureFrom(const TEditCtl& other) = 0;
-    // Returns false if the kind cannot show the file as a picture; the window then attaches it.
-    virtual bool InsertPictureFile(const std::filesystem::path&) { return false; }
+    // `dropPoint` is where the file was dropped on the control, or null to replace the selection. Returns
+    // false if the kind cannot show the file as a picture; the window then attaches it.
+    virtual bool InsertPictureFile(const std::filesystem::path&, QPoint /*dropPoint*/) { return false; }
     virtual bool InsertPictureData(const std::string& /*bytes*/) { return false; }
 
     virtual bool HasSelection() const = 0;

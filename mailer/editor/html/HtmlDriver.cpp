@@ -16,8 +16,8 @@ namespace mailer::editor {
 THtmlDriver::THtmlDriver(TPropertyCollection* commands, TemplatePictures pictures)
     : commands_(commands), pictures_(std::move(pictures)), editor_(std::make_unique<RichEdit>(true)) {
     editor_->Search().getHistory = [this] { return getHistory ? getHistory() : nullptr; };
-    TDropTargetProcessor drops = FilesProcessor([this](const QStringList& files, const Drop&) {
-        if (files.size() == 1) InsertPictureFile(files.front().toStdString());
+    TDropTargetProcessor drops = FilesProcessor([this](const QStringList& files, const Drop& drop) {
+        if (files.size() == 1) editor_->InsertPicture(PictureOfFile(files.front().toStdString()), drop.point);
     });
     drops.hasDataFormat = [this](const QMimeData& data) { return data.hasUrls() && !editor_->takesOnlyText; };
     (new TDropTarget(*editor_))->AddProcessor(std::move(drops));

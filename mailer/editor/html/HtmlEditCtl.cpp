@@ -301,8 +301,8 @@ void THTMLEditCtl::TakeSignatureFrom(const TEditCtl& other) {
     control_->SetCaret(before.position());
 }
 
-bool THTMLEditCtl::InsertPictureFile(const std::filesystem::path& file) {
-    return IsHtml() && control_->InsertPicture(PictureOfFile(file));
+bool THTMLEditCtl::InsertPictureFile(const std::filesystem::path& file, QPoint dropPoint) {
+    return IsHtml() && control_->InsertPicture(PictureOfFile(file), dropPoint);
 }
 
 bool THTMLEditCtl::InsertPictureData(const std::string& bytes) {

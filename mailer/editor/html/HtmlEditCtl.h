@@ -41,7 +41,7 @@ public:
     QString GetSignature() const override;
     void LimitSignature(int length) override;
     void TakeSignatureFrom(const TEditCtl& other) override;
-    bool InsertPictureFile(const std::filesystem::path& file) override;
+    bool InsertPictureFile(const std::filesystem::path& file, QPoint dropPoint) override;
     bool InsertPictureData(const std::string& bytes) override;
 
     bool HasSelection() const override { return control_->textCursor().hasSelection(); }

@@ -867,6 +867,25 @@ TEST_F(HtmlEditor, AClickSelectsThePictureUnderIt) {
     EXPECT_EQ(Body(), "ab");
 }
 
+TEST_F(HtmlEditor, ADroppedPictureGoesWhereItIsDroppedAndReplacesNothing) {
+    Load("a<br>b<br>c");
+    editor.show();
+    PlaceBefore("b");
+    const QPoint secondLine = editor.cursorRect().center();
+    const std::string picture = "<img src=\"cid:p\" width=8 height=4>";
+    const std::pair<QPoint, std::string> cases[] = {
+        {secondLine, "a<br>" + picture + "b<br>c"},
+        {secondLine + QPoint(0, 100), "a" + picture + "<br>b<br>c"}, // below the text: at the caret
+        {{-1, -1}, "a" + picture + "<br>b<br>c"},
+    };
+    for (const auto& [point, written] : cases) {
+        Load("a<br>b<br>c");
+        Select("a");
+        ASSERT_TRUE(editor.InsertPicture(MakePicture(), point));
+        EXPECT_EQ(Body(), written);
+    }
+}
+
 TEST_F(HtmlEditor, ShowsTheCaretAfterCutting) {
     Load(Repeated("a<br>", 200));
     editor.resize(400, 200);

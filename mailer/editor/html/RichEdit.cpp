@@ -381,10 +381,17 @@ void RichEdit::InsertText(const QString& text) {
     });
 }
 
-bool RichEdit::InsertPicture(std::optional<Picture> picture) {
+bool RichEdit::InsertPicture(std::optional<Picture> picture, QPoint dropPoint) {
     if (!TakesHtml() || !picture || picture->IsTooLarge()) return false;
+    if (!dropPoint.isNull()) SetCaret(DropPosition(dropPoint));
     Edit([&](QTextCursor& cursor) { editor::InsertPicture(cursor, std::move(*picture)); });
     return true;
+}
+
+int RichEdit::DropPosition(QPoint point) const {
+    const QTextCursor nearest = cursorForPosition(point);
+    const bool isBelowText = nearest.atEnd() && point.y() > cursorRect(nearest).bottom();
+    return (isBelowText || !viewport()->rect().contains(point) ? textCursor() : nearest).position();
 }
 
 QString RichEdit::GetSelText() const {

@@ -50,8 +50,10 @@ public:
 
     // These insert in place of the selection.
     void InsertText(const QString& text);
-    // Returns false if there is no picture, it is too large, or the control takes only text.
-    bool InsertPicture(std::optional<Picture> picture);
+    // A picture that was dropped on a point of the viewport replaces nothing. It goes to that point, or to
+    // the caret if there is no text. Returns false if there is no picture, it is too large, or the control
+    // takes only text.
+    bool InsertPicture(std::optional<Picture> picture, QPoint dropPoint = {});
 
     // Whether pasted and dropped data is reduced to its text, although the control shows HTML.
     bool takesOnlyText = false;
@@ -102,6 +104,7 @@ private:
     void EndLink();
     void LeaveLink();
     bool OpenLinkAt(QPoint point);
+    int DropPosition(QPoint point) const;
     // Does nothing if there is a selection already.
     void SelectPictureAt(QPoint point);
     bool TakesHtml() const { return isHtml_ && !takesOnlyText; }
