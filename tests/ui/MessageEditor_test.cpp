@@ -2403,6 +2403,14 @@ TEST_F(MessageEditor, ChoosingAFontSizeWithTheArrowKeysKeepsTheSelectedText) {
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
 }
 
+TEST_F(MessageEditor, TheMouseWheelChoosesNoFontSize) {
+    services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
+    auto& sizes = *Compose().findChild<QComboBox*>("FontSizeBox");
+    const QString size = sizes.currentText();
+    TurnWheelOver(sizes);
+    EXPECT_EQ(sizes.currentText(), size);
+}
+
 TEST_F(MessageEditor, TextDroppedFromAnotherProgramIsNotDeletedThere) {
     TMsgEditor& editor = Compose();
     QWidget* target = editor.childAt(editor.rect().center());

@@ -13,6 +13,7 @@
 
 #include "ui/base/Glyphs.h"
 #include "ui/widgets/ChoiceButtons.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer {
 namespace {
@@ -43,11 +44,14 @@ protected:
     QWidgetAction* action_;
 };
 
-// Arrow keys open a closed list. Qt would choose the next entry at once, and a choice may give the keys back
-// to a text, where Enter would replace what is selected.
+// Arrow keys open a closed list, and the mouse wheel does nothing to it. Qt would choose the next entry at
+// once, and a choice may give the keys back to a text, where Enter would replace what is selected.
 class ListOpener final : public QObject {
 public:
-    explicit ListOpener(QComboBox& box) : QObject(&box) { box.installEventFilter(this); }
+    explicit ListOpener(QComboBox& box) : QObject(&box) {
+        box.installEventFilter(this);
+        KeepWheelFromControls(box);
+    }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
