@@ -183,6 +183,7 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     connect(header_, &TXTHeaderEditorItems::FieldChanged, this, [this] {
         ShowTitle();
         emit Edited();
+        emit StateChanged();
     });
     connect(header_, &TXTHeaderEditorItems::SelectionChanged, this, &TMsgEditor::StateChanged);
     connect(header_, &TXTHeaderEditorItems::FocusPassed, this,

@@ -1643,6 +1643,10 @@ TEST_F(MessageEditor, UndoAndRedoShowWhatTheyWouldChange) {
     Run(editor, "Undo"_id);
     EXPECT_TRUE(Soon([&] { return caption("Redo"_id) == "Redo text typing"; }));
     EXPECT_EQ(caption("Undo"_id), "");
+
+    editor.Focus("Subject");
+    Type(editor, "typed");
+    EXPECT_TRUE(editor.Commands().FindProperty("Undo"_id)->IsEnabled());
 }
 
 TEST_F(MessageEditor, ANewSignatureLeavesTheQuotationBelowTheOldOne) {
