@@ -867,6 +867,17 @@ TEST_F(HtmlEditor, AClickSelectsThePictureUnderIt) {
     EXPECT_EQ(Body(), "ab");
 }
 
+TEST_F(HtmlEditor, ShowsWhatIsTypedBesideAPictureThatIsHigherThanTheView) {
+    Load("<img src=cid:p width=80 height=800>");
+    editor.resize(400, 200);
+    editor.show();
+    editor.SetCaret(1);
+    for (int key = 0; key < 4; ++key) {
+        Type("a");
+        EXPECT_NEAR(editor.cursorRect().bottom(), editor.viewport()->rect().bottom(), 2);
+    }
+}
+
 TEST_F(HtmlEditor, ADroppedPictureGoesWhereItIsDroppedAndReplacesNothing) {
     Load("a<br>b<br>c");
     editor.show();

@@ -219,6 +219,10 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
     connect(verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
         if (!document_->background.picture.isEmpty()) viewport()->update();
     });
+    // The signal by which Qt scrolls to the caret belongs to a private class.
+    for (const QObject* control : children())
+        if (control->inherits("QWidgetTextControl"))
+            connect(control, SIGNAL(visibilityRequest(QRectF)), this, SLOT(ShowFootOfLine(QRectF)));
 }
 
 RichEdit::~RichEdit() {
@@ -348,6 +352,13 @@ void RichEdit::Edit(const std::function<void(QTextCursor&)>& change) {
     change(cursor);
     setTextCursor(cursor);
     emit StateChanged();
+}
+
+// If a picture makes the line of the caret higher than the view, Qt scrolls to its top and to its bottom by
+// turns, with each key or click. The text beside the picture is at the bottom.
+void RichEdit::ShowFootOfLine(const QRectF& caret) {
+    const int height = viewport()->height();
+    if (caret.height() > height) verticalScrollBar()->setValue(qRound(caret.bottom()) - height);
 }
 
 void RichEdit::SetCaret(int position) {

@@ -90,6 +90,9 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
+private slots:
+    void ShowFootOfLine(const QRectF& caret);
+
 private:
     void ChooseLayout();
     void SetTextDirection(Qt::LayoutDirection direction);
