@@ -603,7 +603,7 @@ TEST_F(HtmlEditor, TypedAddressesBecomeLinksWithAScheme) {
         WindowHand(dialog).Type("txtUrl", "x.org:8080/a");
         WindowHand(dialog).Click("bOK");
     });
-    Run(EditCommand::Link);
+    QTest::keyClick(&editor, Qt::Key_K, Qt::ControlModifier);
     Type("!");
     EXPECT_THAT(Body(), testing::MatchesRegex(R"(<a href="https://x.org:8080/a"[^>]*>word</a>!)"));
 }

@@ -20,6 +20,7 @@
 #include "editor/html/Converter.h"
 #include "editor/html/Links.h"
 #include "editor/html/LongTextLayout.h"
+#include "editor/html/RichCommands.h"
 #include "editor/html/Tables.h"
 #include "html/richtext/RichTextToHtml.h"
 #include "html/richtext/TextQueries.h"
@@ -494,6 +495,9 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     const bool redoes = event == QKeySequence::Redo || event->keyCombination() == (Qt::CTRL | Qt::Key_Y);
     if (redoes || event == QKeySequence::Undo) return UndoOrRedo(redoes);
     if (event == QKeySequence::Cut) return CutSelection();
+    // Qt would delete the rest of the line.
+    if (TakesHtml() && event->keyCombination() == (Qt::CTRL | Qt::Key_K))
+        return RunRichCommand(*this, EditCommand::Link, nullptr);
     if (isEnter || event->text() == u" ") EndLink();
     if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
         return StartParagraph(modifiers == Qt::AltModifier);
