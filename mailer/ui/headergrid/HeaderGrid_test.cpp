@@ -259,6 +259,7 @@ TEST_F(HeaderEditor, NoLineBreakGetsIntoAValue) {
 TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
     const struct {
         QString before, pasted, after, expected;
+        int selected = 0; // how many letters of `after` are replaced
     } cases[] = {
         {"Ann <a@a.org>", "Bob <b@b.org>", "", "Ann <a@a.org>, Bob <b@b.org>"},
         {"Ann <a@a.org>", "Bob <b@b.org>", ", c@c.org", "Ann <a@a.org>, Bob <b@b.org>, c@c.org"},
@@ -269,10 +270,14 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         {"Ann <", "a@a.org", ">", "Ann <a@a.org>"},
         {"An", "Bob <b@b.org>", "n <a@a.org>, c@c.org", "Ann <a@a.org>, Bob <b@b.org>, c@c.org"},
         {"a@a", "b@b.org", ".org", "a@a.org, b@b.org"},
+        {"", "Bob <b@b.org>", "Ann <a@a.org>, c@c.org", "Bob <b@b.org>, c@c.org", 13},
+        // Sending asks about these.
+        {"", "Bob <b@b.org>", "Ann <a@a.org>", "Bob <b@b.org> <a@a.org>", 3},
+        {"c@c.org, ", "b@b.org", "Ann Lee <a@a.org>", "c@c.org, b@b.org Lee <a@a.org>", 3},
     };
-    for (const auto& [before, pasted, after, expected] : cases) {
+    for (const auto& [before, pasted, after, expected, selected] : cases) {
         grid_->SetHeaderFieldText("To", before + after);
-        Value("To").SetSelection(int(before.size()), int(before.size()));
+        Value("To").SetSelection(int(before.size()), int(before.size()) + selected);
         QApplication::clipboard()->setText(pasted);
         Value("To").paste();
         EXPECT_EQ(grid_->GetHeaderFieldText("To"), expected);

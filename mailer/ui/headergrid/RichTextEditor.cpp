@@ -110,7 +110,10 @@ void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
             SetSelection(other.end, other.end);
         const QString before = Text().left(Selection().start), after = Text().mid(Selection().end);
         if (EndsRecipient(before, text)) text = QStringLiteral(", ") + text.trimmed();
-        if (EndsRecipient(text, after)) text.append(QStringLiteral(", "));
+        // Replacing only the name of a recipient leaves the address, which must not get the mail unasked.
+        const TextSpan rest = LinkAt(place.end);
+        const bool isPartLeft = !place.IsEmpty() && rest.start < place.end && place.end < rest.end;
+        if (!isPartLeft && EndsRecipient(text, after)) text.append(QStringLiteral(", "));
     }
     insertPlainText(text);
 }
