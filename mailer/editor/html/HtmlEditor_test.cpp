@@ -521,6 +521,11 @@ TEST_F(HtmlEditor, AnAddressCanBeCompletedAtItsEnds) {
             editor.SetCaret(start);
             Type("or ");
             EXPECT_EQ(Body(), before + ("or " + ann) + " now") << "Another word does not belong to it";
+            for (const std::string between : {", ", " or "}) {
+                PlaceBefore("ann@");
+                Type(("bob@x.org" + between).c_str());
+                EXPECT_THAT(Body(), HasSubstr("mailto:bob@x.org\">bob@x.org</a>" + between + ann));
+            }
         }
     }
 }

@@ -587,7 +587,7 @@ void RichEdit::EndLink() {
     word.setPosition(caret.position(), QTextCursor::KeepAnchor);
     address.setPosition(link.selectionEnd(), QTextCursor::KeepAnchor);
     if (link.hasSelection() && link.charFormat().anchorHref().startsWith(kTypedLink) &&
-        !IsEmailAddress(word.selectedText()) && IsEmailAddress(address.selectedText()))
+        IsEmailAddress(address.selectedText()))
         word.setCharFormat(WithoutLink(word.charFormat()));
     DetectURLAtCaret(textCursor(), look_.link);
     LeaveLink();
@@ -595,9 +595,9 @@ void RichEdit::EndLink() {
 
 // What is typed after a link does not belong to it.
 void RichEdit::LeaveLink() {
-    const QTextCursor caret = textCursor();
+    const QTextCursor caret = textCursor(), next = SelectLink(*document_, caret.position());
     if (!caret.hasSelection() && caret.charFormat().isAnchor() &&
-        !SelectLink(*document_, caret.position()).hasSelection())
+        (!next.hasSelection() || next.selectionStart() == caret.position()))
         setCurrentCharFormat(WithoutLink(caret.charFormat()));
 }
 
