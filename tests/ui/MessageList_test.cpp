@@ -453,6 +453,9 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
         EXPECT_EQ(box.currentText().isEmpty(), count == 30);
         frame->Tabs().SelectSearch("-1 2");
     }
+    box.setEditText("-1 2");
+    program.Find<QTabBar>("MLVTabs").setCurrentIndex(0);
+    EXPECT_EQ(box.currentText(), "");
 }
 
 TEST_F(MessageList, TheStartSelectsTheMessageThatWasReadLast) {
@@ -542,6 +545,10 @@ TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
     EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(1); }));
     services->selection.SelectFolder(services->store.Folders(*account).Outbox());
     EXPECT_TRUE(shows(0));
+    select("Two");
+    box.setEditText("y"); // not a filter yet
+    select("All");
+    EXPECT_EQ(box.currentText(), "y");
 }
 
 TEST_F(MessageList, ASearchKeepsTheFiltersOfTheTabsThatItWasMadeOn) {

@@ -11,6 +11,7 @@
 #include "core/Unicode.h"
 #include "msglist/list/ListDialogs.h"
 #include "msglist/list/MessageLists.h"
+#include "msglist/list/QuickSearch.h"
 #include "store/config/Settings.h"
 #include "store/folders/FolderIdList.h"
 #include "store/folders/MailStore.h"
@@ -73,9 +74,19 @@ ListTabs::ListTabs(TMessageListFrame& frame) : frame_(frame) {
     bar_->setTabsClosable(true);
     bar_->setFocusPolicy(Qt::TabFocus);
     KeepWheelFromControls(*bar_);
+    // The words of a search leave its box when they no longer filter the list.
+    const auto change = [this](const auto& run) {
+        const auto searches = [this] {
+            return frame_.Model().GetQuickFilter().OfMode(FilterMode::SearchTab).size();
+        };
+        const std::size_t before = searches();
+        run();
+        if (searches() < before) frame_.Search().Reset();
+    };
     QObject::connect(bar_, &QTabBar::currentChanged, bar_,
-                     [this](int index) { Select(Tab(tabs_.at(index))); });
-    QObject::connect(bar_, &QTabBar::tabCloseRequested, bar_, [this](int index) { Close(tabs_.at(index)); });
+                     [=, this](int index) { change([&] { Select(Tab(tabs_.at(index))); }); });
+    QObject::connect(bar_, &QTabBar::tabCloseRequested, bar_,
+                     [=, this](int index) { change([&] { Close(tabs_.at(index)); }); });
     RebuildTabs();
 }
 
