@@ -255,6 +255,27 @@ TEST_F(BrowserView, APageWithAnAtSignIsNoMailAddress) {
     EXPECT_THAT(followed, Each("https://x.test/c"));
 }
 
+TEST_F(BrowserView, ADoubleClickOpensALinkOnce) {
+    ASSERT_TRUE(
+        Show("<style>a {display: block; height: 100px}</style><a href='https://x.test/a'>a</a>"
+             "<a href='https://x.test/b'>b</a>"));
+    QWindow* input = view->GetView().windowHandle();
+    int x = 20;
+    const auto opens = [&](int y, const char* target) {
+        // Input is dropped until the page has been painted.
+        return Soon([&] {
+            QTest::mouseMove(input, {20 + ++x % 50, y});
+            QTest::mouseClick(input, Qt::LeftButton, {}, {20 + x % 50, y});
+            return QTest::qWaitFor([&] { return !followed.empty() && followed.back() == target; }, 500);
+        });
+    };
+    ASSERT_TRUE(opens(50, "https://x.test/a"));
+    followed.clear();
+    QTest::mouseDClick(input, Qt::LeftButton, {}, {30, 50});
+    ASSERT_TRUE(opens(150, "https://x.test/b"));
+    EXPECT_EQ(std::ranges::count(followed, "https://x.test/a"), 1);
+}
+
 TEST_F(BrowserView, ATapOpensALink) {
     ASSERT_TRUE(
         Show("<style>a {display: block; height: 100px}</style><a href='https://x.test/a'>a</a>"

@@ -195,8 +195,12 @@ private:
         const bool isButton = event->type() == QEvent::MouseButtonPress ||
                               event->type() == QEvent::MouseButtonDblClick ||
                               event->type() == QEvent::MouseButtonRelease;
-        if (isButton && static_cast<const QMouseEvent*>(event)->button() == Qt::MiddleButton && !isOverLink)
-            return true;
+        const auto button = isButton ? static_cast<const QMouseEvent*>(event)->button() : Qt::NoButton;
+        if (button == Qt::MiddleButton && !isOverLink) return true;
+        // The second click of a double click would open the link again.
+        if (button == Qt::LeftButton && event->type() != QEvent::MouseButtonRelease)
+            isRepeatedClick_ = isOverLink && event->type() == QEvent::MouseButtonDblClick;
+        if (button == Qt::LeftButton && isRepeatedClick_) return true;
         return QWebEngineView::eventFilter(watched, event);
     }
 
@@ -206,6 +210,7 @@ private:
     }
 
     BrowserEvents& events_;
+    bool isRepeatedClick_ = false;
 };
 
 class TWinWebBrowser final : public Browser {
