@@ -333,6 +333,18 @@ void TXTHeaderEditorItems::Deliver(HeaderRow& row, QEvent& event) {
         DismissSuggestions(row);
 }
 
+// Chinese and Japanese input methods type these in place of a comma or a semicolon. Between recipients, they
+// do the same.
+bool TXTHeaderEditorItems::TakeSeparator(HeaderRow& row, QInputMethodEvent& input) {
+    static constexpr QStringView kSeparators = u"，、；";
+    const QString typed = input.commitString();
+    if (!row.Field().isAddrList || typed.isEmpty() || !kSeparators.contains(typed.back())) return false;
+    input.setCommitString(typed.chopped(1), input.replacementStart(), input.replacementLength());
+    Deliver(row, input);
+    QKeyEvent comma(QEvent::KeyPress, Qt::Key_Comma, Qt::NoModifier, QStringLiteral(","));
+    return HandleEvent(row, comma);
+}
+
 bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {
     const QEvent::Type type = event.type();
     if (type == QEvent::ShortcutOverride && WantsKey(row, static_cast<QKeyEvent&>(event))) {
@@ -346,6 +358,8 @@ bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {
             reason != Qt::MenuBarFocusReason)
             Store(row);
     }
+    if (type == QEvent::InputMethod && TakeSeparator(row, static_cast<QInputMethodEvent&>(event)))
+        return true;
     const QPointer<HeaderRow> alive(&row); // A handler may open a dialog.
     if (type == QEvent::KeyPress && (HandleKey(row, static_cast<QKeyEvent&>(event)) || !alive)) return true;
     if (TXTHeaderViewerItems::HandleEvent(row, event)) return true;

@@ -336,6 +336,17 @@ TEST_F(HeaderEditor, EnterCompletesAPartOfAName) {
     }
 }
 
+TEST_F(HeaderEditor, ChineseAndJapaneseCommasSeparateRecipients) {
+    for (const auto& [field, typed, expected] : {std::tuple("To", "a@a.org，", "a@a.org,"),
+                                                 {"CC", "a@a.org、", "a@a.org,"},
+                                                 {"Subject", "a，", "a，"}}) {
+        QInputMethodEvent input;
+        input.setCommitString(typed);
+        QApplication::sendEvent(&Value(field), &input);
+        EXPECT_EQ(grid_->GetHeaderFieldText(field), expected);
+    }
+}
+
 TEST_F(HeaderEditor, AClickInTheFieldClosesTheSuggestions) {
     Type("an");
     ASSERT_TRUE(List().isVisible());
