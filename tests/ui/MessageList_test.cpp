@@ -1142,6 +1142,16 @@ TEST_F(MessageList, ADeletionInAMessageWindowLeadsToTheNextOneOfACollapsedConver
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(2)));
 }
 
+TEST_F(MessageList, ADeletionInAMessageWindowLeadsToTheNextOneInAFinder) {
+    AddNumbered(2);
+    Selection selection(services->store);
+    const auto commands = program.Run().Definitions().CreateInstance("MsgCtl"_id);
+    TMessageListFrame list(frame->Lists(), ListRole::Finder, selection, *commands);
+    list.SelectMessage(Id(2));
+    OpenWindow(Id(2)).Fire("MessageDelete"_id);
+    EXPECT_TRUE(Soon([&] { return list.CurrentMessage() == Id(1); }));
+}
+
 TEST_F(MessageList, TheMessageAfterADeletedOneIsReadWhenItsWindowIsInUse) {
     account->Set(AccountProperty::MarkReadDelay, 0);
     AddNumbered(2);

@@ -282,13 +282,14 @@ void TMsgListViewer::CloseIfFinished() {
     const bool isEmptied = wasFilled && holder->GetEntries().empty();
     const bool isInUse = isActiveWindow() && (isEmptied ? frame_->Model().IsFocusTaken() : !isLeaving);
     if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) {
-        // If only this message is selected in the main window, the next one follows there. In a collapsed
-        // conversation, that is the next one of the conversation.
-        TMessageListFrame& main = frame_->Lists().MainFrame();
-        if (isLeaving && main.Model().GetSelectedRows() == std::vector{current_})
-            main.Model().MarkLeaving({current_}, false);
-        else if (isLeaving && opened_ != 0 && main.Model().GetExpectedFocus() == opened_)
-            HoldDeletingKeys(*main.window()); // The user has gone on from that message and kept it.
+        // If only this message is selected in a list behind the window, the next one follows there. In a
+        // collapsed conversation, that is the next one of the conversation.
+        for (TMessageListFrame* list : frame_->Lists().ListsBehindMessages()) {
+            if (isLeaving && list->Model().GetSelectedRows() == std::vector{current_})
+                list->Model().MarkLeaving({current_}, false);
+            else if (isLeaving && opened_ != 0 && list->Model().GetExpectedFocus() == opened_)
+                HoldDeletingKeys(*list->window()); // The user has gone on from that message and kept it.
+        }
         isFinished_ = true;
         DropRepeatedKey(*this);
         CloseSoon();

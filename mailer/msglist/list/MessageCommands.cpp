@@ -436,9 +436,10 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
     const auto asked = std::make_shared<AskedOnce>(services_.prompts);
     for (const MailActions::Action& action : actions) {
         action->askUser = [asked](const std::string& question) { return asked->Allows(question); };
-        // A window that has closed with its message has passed the focus on in the main window, too.
+        // A window that has closed with its message has passed the focus on in the lists behind it, too.
         std::vector lists{QPointer(&frame_)};
-        if (frame_.Role() == ListRole::ListWindow) lists.emplace_back(&frame_.Lists().MainFrame());
+        if (frame_.Role() == ListRole::ListWindow)
+            for (TMessageListFrame* list : frame_.Lists().ListsBehindMessages()) lists.emplace_back(list);
         const auto finish = [lists, folder = action->Folder()->FolderNumber(), progress, updater, left,
                              report, &interfaces = services_.interfaces](const ActionResult& result) {
             if (updater) updater->Notify(Progress::FolderDone, 1);

@@ -134,6 +134,12 @@ void MessageLists::FrameActivated(TMessageListFrame& frame) {
     UpdateMemoWindow();
 }
 
+std::vector<TMessageListFrame*> MessageLists::ListsBehindMessages() const {
+    std::vector<TMessageListFrame*> lists(frames_.rbegin(), frames_.rend());
+    std::erase_if(lists, [](const auto* list) { return list->Role() == ListRole::ListWindow; });
+    return lists;
+}
+
 void MessageLists::KeepUnread(const std::vector<MessageId>& messages) {
     for (TMessageListFrame* frame : frames_) frame->GetReading().KeepUnread(messages);
 }

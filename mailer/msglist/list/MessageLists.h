@@ -68,6 +68,8 @@ public:
     Services& GetServices() const { return services_; }
     TMLHolders& Holders() { return holders_; }
     TMessageListFrame& MainFrame() const { return *main_; }
+    // Returns the lists of the main window and the finders, the most recently active one last.
+    std::vector<TMessageListFrame*> ListsBehindMessages() const;
 
     // A list in another window than the main one is complete.
     Notifier<TMessageListFrame&> frameCreated;
