@@ -1,5 +1,6 @@
 #include "editctl/view/MouseInput.h"
 
+#include <QApplication>
 #include <QMouseEvent>
 #include <QScopedValueRollback>
 #include <QScrollBar>
@@ -51,6 +52,7 @@ bool MouseInput::OpensLinks(Qt::KeyboardModifiers keys) const {
 }
 
 void MouseInput::Press(const QMouseEvent& event) {
+    selectsLine_ = false;
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
     // A click on the text, the menu, the middle button and Shift are meant for the place that was clicked.
     const bool repeatsFocusClick = event.type() == QEvent::MouseButtonDblClick && pressLine_ < 0;
@@ -78,6 +80,9 @@ void MouseInput::PressLeft(const QMouseEvent& event, const EditView::Hit& hit) {
                           event.timestamp() - *doubleClickTime_ <= kTripleClickMilliseconds &&
                           Distance(event.pos(), pressPoint_) <= kDragDistance;
     const bool isDouble = onSameLine && event.type() == QEvent::MouseButtonDblClick;
+    // After a pause, the third press may also begin to drag the selected word. Then the release decides.
+    selectsLine_ = isTriple && event.timestamp() - *doubleClickTime_ >
+                                   static_cast<quint64>(QApplication::doubleClickInterval());
     doubleClickTime_.reset();
     anchorWord_.reset();
     pressPoint_ = event.pos();
@@ -92,16 +97,10 @@ void MouseInput::PressLeft(const QMouseEvent& event, const EditView::Hit& hit) {
     const QScopedValueRollback moving(movingCaret_, true);
     TMETextCaret& caret = control_.Caret();
     const TMETextCaret::Freeze freeze(caret);
-    if (isDouble || isTriple) {
+    if (isDouble || (isTriple && !selectsLine_)) {
         caret.MoveTo(hit.character, MoveMode::Plain);
-        control_.ExecCommand(isTriple ? "SelectLine" : "SelectWord");
-        if (caret.HasSelection()) {
-            const TMETextSelection first = caret.Selections().front();
-            caret.SetPosition(first.end);
-            if (!isTriple) anchorWord_ = first.Span();
-        }
-        doubleClickTime_ = event.timestamp();
-        state_ = State::Selecting;
+        SelectAtCaret(isTriple ? "SelectLine" : "SelectWord", event);
+        if (!isTriple && caret.HasSelection()) anchorWord_ = caret.Selections().front().Span();
         return;
     }
     const TextPos position = caret.Allowed(hit.nearest);
@@ -120,6 +119,15 @@ void MouseInput::PressLeft(const QMouseEvent& event, const EditView::Hit& hit) {
     caret.MoveTo(position, keys.testFlag(Qt::ControlModifier) ? MoveMode::Add
                            : keys.testFlag(Qt::ShiftModifier) ? MoveMode::Extend
                                                               : MoveMode::Plain);
+}
+
+void MouseInput::SelectAtCaret(const char* command, const QMouseEvent& event) {
+    const QScopedValueRollback moving(movingCaret_, true);
+    control_.ExecCommand(command);
+    if (TMETextCaret& caret = control_.Caret(); caret.HasSelection())
+        caret.SetPosition(caret.Selections().front().end);
+    doubleClickTime_ = event.timestamp();
+    state_ = State::Selecting;
 }
 
 void MouseInput::Move(const QMouseEvent& event) {
@@ -201,6 +209,7 @@ void MouseInput::AutoScroll() {
 void MouseInput::Release(const QMouseEvent& event) {
     if (event.button() != Qt::LeftButton) return;
     scrollTimer_.stop();
+    if (selectsLine_ && !hasMoved_ && state_ != State::Idle) SelectAtCaret("SelectLine", event);
     switch (std::exchange(state_, State::Idle)) {
         case State::Idle:
         case State::Focusing:

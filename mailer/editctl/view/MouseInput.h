@@ -29,6 +29,7 @@ private:
     enum class State { Idle, Focusing, Selecting, OnLink, InSelection };
 
     void PressLeft(const QMouseEvent& event, const EditView::Hit& hit);
+    void SelectAtCaret(const char* command, const QMouseEvent& event);
     void ExtendSelection(QPoint point, Qt::KeyboardModifiers keys);
     void AutoScroll();
     QString LinkAt(const EditView::Hit& hit) const;
@@ -45,6 +46,7 @@ private:
     int pressLine_ = -1; // negative after a click that only gave the focus
     QString pressedLink_;
     std::optional<quint64> doubleClickTime_;
+    bool selectsLine_ = false; // unless the pointer moves before the release
     // The word of a double click; dragging from it selects whole words.
     std::optional<TextSpan> anchorWord_;
     QTimer scrollTimer_;

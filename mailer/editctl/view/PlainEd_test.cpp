@@ -151,6 +151,15 @@ TEST_F(PlainEd, TheMouseSelectsStretchesWordsLinesAndRectangles) {
     EXPECT_EQ(Selected(), "one two three\n");
     Drag({1, 1}, {2, 3}, Qt::AltModifier);
     EXPECT_EQ(Selected(), "ou\nev\n");
+    // After a pause, the third press may begin to drag the word.
+    Click({1, 5});
+    Mouse(QEvent::MouseButtonDblClick, {1, 5});
+    Mouse(QEvent::MouseButtonRelease, {1, 5});
+    time += QApplication::doubleClickInterval();
+    Mouse(QEvent::MouseButtonPress, {1, 5});
+    EXPECT_EQ(Selected(), "five");
+    Mouse(QEvent::MouseButtonRelease, {1, 5});
+    EXPECT_EQ(Selected(), "four five six\n");
 }
 
 TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
