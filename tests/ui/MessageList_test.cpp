@@ -235,6 +235,27 @@ TEST_F(MessageList, AListAtItsStartShowsWhatArrives) {
     EXPECT_GT(tree.TopRow(), 0);
 }
 
+TEST_F(MessageList, AFolderThatWasLeftAtItsStartOpensThere) {
+    AddNumbered(60);
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    TXTreeView& tree = frame->Tree();
+    const auto leaveAndReturn = [&] {
+        services->selection.SelectFolder(other);
+        ASSERT_TRUE(Soon([&] { return !frame->CurrentMessage(); }));
+        services->selection.SelectFolder(inbox);
+        ASSERT_TRUE(Soon([&] { return !!frame->CurrentMessage(); }));
+    };
+    const MessageId selected = Id(last - tree.VisibleRows() - 5);
+    frame->SelectMessage(selected);
+    ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == selected.number + 1; }));
+    leaveAndReturn();
+    EXPECT_GT(tree.TopRow(), 0);
+    tree.ScrollToRow(0);
+    leaveAndReturn();
+    EXPECT_EQ(tree.TopRow(), 0);
+    EXPECT_EQ(frame->CurrentMessage(), selected);
+}
+
 TEST_F(MessageList, AListStaysWhereItIsWhenASearchHidesWhatArrives) {
     AddNumbered(60);
     frame->Tabs().SelectSearch("No");

@@ -153,10 +153,10 @@ void TXTMessages::SelectMessage(TreeNode node) {
     view_.SelectNode(node);
 }
 
-bool TXTMessages::FocusMessage(MessageKey key, std::string messageId) {
-    if (FocusListed(key)) return true;
-    focusRequest_ =
-        FocusRequest{.key = key, .messageId = std::move(messageId), .focusedBefore = FocusedKey()};
+bool TXTMessages::FocusMessage(MessageKey key, std::string messageId, bool atStart) {
+    if (FocusListed(key, atStart)) return true;
+    focusRequest_ = FocusRequest{
+        .key = key, .messageId = std::move(messageId), .focusedBefore = FocusedKey(), .atStart = atStart};
     if (!IsBusy()) SeekMessageId();
     return false;
 }
@@ -167,11 +167,12 @@ void TXTMessages::RevealMessage(MessageKey key) {
     if (!IsBusy() && holder_ && holder_->Find(key)) CatchUp();
 }
 
-bool TXTMessages::FocusListed(MessageKey key) {
+bool TXTMessages::FocusListed(MessageKey key, bool atStart) {
     const TreeNode node = NodeOf(key);
     if (!node) return false;
     focusRequest_.reset();
     SelectMessage(node);
+    if (atStart) view_.ScrollToRow(0);
     ScrollUnreadIntoView(nullptr);
     view_.FocusItemNow();
     return true;
@@ -203,13 +204,13 @@ void TXTMessages::RunFocusRequest() {
     if (!focusRequest_) return;
     if (IsBusy()) {
         // The first rows of a large folder include the message. Focused later, it would move them.
-        if (!focusRequest_->move) FocusListed(focusRequest_->key);
+        if (!focusRequest_->move) FocusListed(focusRequest_->key, focusRequest_->atStart);
         return;
     }
     const std::optional<FocusRequest> request = std::exchange(focusRequest_, std::nullopt);
     if (request->move) {
         GoTo(*request->move);
-    } else if (FocusListed(request->key)) {
+    } else if (FocusListed(request->key, request->atStart)) {
         return;
     } else if (request->isRevealed && holder_ && holder_->Find(request->key)) {
         focusRequest_ = request;
@@ -235,7 +236,7 @@ void TXTMessages::SeekMessageId() {
             isSeeking_ = false;
             if (!focusRequest_ || focusRequest_->messageId != id) return;
             focusRequest_->messageId.clear();
-            if (!GetFocusedMessage()) FocusListed(*found);
+            if (!GetFocusedMessage()) FocusListed(*found, focusRequest_->atStart);
         });
 }
 

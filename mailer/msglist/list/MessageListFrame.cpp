@@ -262,6 +262,9 @@ TMLHolders::Holder TMessageListFrame::SourceHolder() const {
 }
 
 void TMessageListFrame::FollowSelection() {
+    const TMailFolder* left = model_->Holder() ? model_->Holder()->GetFolder() : nullptr;
+    if (left && model_->GetFocusedMessage())
+        wasLeftAtStart_[left->Number()] = model_->ShowsNewest() && model_->GetQuickFilter().empty();
     source_ = nullptr;
     {
         const TXTMessages::Fill fill(*model_);
@@ -276,7 +279,8 @@ void TMessageListFrame::FollowSelection() {
     const TMailFolder* folder = selection_.Folder();
     if (!folder || !model_->Holder() || model_->GetFocusedMessage()) return;
     if (const MessageNumber number = folder->Get(FolderProperty::FocusedNumber) - 1; number > 0)
-        model_->FocusMessage(KeyOf(folder->Number(), number), folder->Get(FolderProperty::FocusedMessageId));
+        model_->FocusMessage(KeyOf(folder->Number(), number), folder->Get(FolderProperty::FocusedMessageId),
+                             wasLeftAtStart_[folder->Number()]);
 }
 
 void TMessageListFrame::SetSource(TMLHolders::Holder holder) {

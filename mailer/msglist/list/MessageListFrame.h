@@ -2,6 +2,7 @@
 
 #include <QPointer>
 #include <QWidget>
+#include <map>
 
 #include "msglist/list/ListView.h"
 #include "ui/definitions/Identifiers.h"
@@ -133,6 +134,7 @@ private:
     TPropertyCollection* viewerCommands_ = nullptr;
     TMLHolders::Holder source_; // null while the source is the selected folder
     bool browsesDeleted_ = false;
+    std::map<std::uint32_t, bool> wasLeftAtStart_; // by folder: its newest messages were in view
 
     TXTreeView* tree_;
     TMsgListColumns* columns_ = nullptr;

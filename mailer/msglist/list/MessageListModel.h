@@ -113,10 +113,14 @@ public:
     // Selects one message. A reply is also expanded, because a collapsed row would represent those below it.
     void SelectMessage(TreeNode node);
     // Finds the message by its key, or else, in the background, by its Message-ID. If it is not found at
-    // once, returns false and focuses it later.
-    bool FocusMessage(MessageKey key, std::string messageId = {});
+    // once, returns false and focuses it later. With `atStart`, the list is shown from its start even if the
+    // message is further down.
+    bool FocusMessage(MessageKey key, std::string messageId = {}, bool atStart = false);
     // Focuses a message that the user has asked for, now or later, even if the filter hides it.
     void RevealMessage(MessageKey key);
+    // Whether the list is by date and at its start. What arrives comes into view there, even if it pushes the
+    // focused message out of it.
+    bool ShowsNewest() const;
     // Returns the focused message, or else the one that will be as soon as it is listed; 0 if there is none.
     MessageKey GetExpectedFocus() const;
 
@@ -162,6 +166,7 @@ private:
         // The request is dropped once the user selects another message than this; 0 means none.
         MessageKey focusedBefore = 0;
         bool isRevealed = false; // See RevealMessage.
+        bool atStart = false;    // See FocusMessage.
     };
 
     void MessagesChanged(TMsgListHolder& holder, const ListChange& change) override;
@@ -196,7 +201,7 @@ private:
     // Returns the selected row that stands for this message, which is in its group or collapsed thread.
     TreeNode SelectedRowAbove(TreeNode node) const;
     void ForgetSeenNewcomers();
-    bool FocusListed(MessageKey key);
+    bool FocusListed(MessageKey key, bool atStart = false);
     MessageKey FocusedKey() const; // 0 if no message is focused and selected
     // Call this after the list itself has moved the focus, before the tree view reports it.
     void FocusPassed(MessageKey from);
@@ -206,9 +211,6 @@ private:
     void SeekMessageId();
     void FollowFocusedMessage(const TMsgListHolder& holder);
     void ScrollUnreadIntoView(const std::set<MessageKey>* among);
-    // Whether the list is by date and at its start. What arrives comes into view there, even if it pushes the
-    // focused message out of it.
-    bool ShowsNewest() const;
     void Collect(TreeNode top, std::vector<MessageId>& messages) const;
 
     TXTreeView& view_;
