@@ -166,6 +166,18 @@ TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {
     EXPECT_EQ(*book_->GetPhoto(id), "not a picture");
 }
 
+TEST_F(AddressWindows, TheNameOfANewContactFollowsTheCorrectedParts) {
+    TAddressEditor editor(context_, nullptr);
+    editor.LoadNew("kim.lee", "kim.lee@x.org", book_);
+    editor.show();
+    editor.findChild<QLineEdit*>("eFirstName")->clear();
+    EXPECT_EQ(editor.findChild<QLineEdit*>("ePresent")->text(), "kim.lee");
+    WindowHand(editor).Type("eFirstName", "Kim");
+    WindowHand(editor).Type("eLastName", "Lee");
+    Press(editor, "bOK");
+    EXPECT_EQ(editor.Stored()->DisplayName(), "Kim Lee");
+}
+
 TEST_F(AddressWindows, ALinkOpensItsContactOrOffersToAddIt) {
     TAddressItem ann;
     ann.AddAddress("ann@x.org");

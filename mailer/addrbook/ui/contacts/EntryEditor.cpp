@@ -278,7 +278,8 @@ void TAddressEditor::LoadEntry(TAddressItem contact, BookPtr book) {
 void TAddressEditor::LoadNew(const std::string& name, const std::string& address, BookPtr book,
                              const std::string& groups) {
     TAddressItem contact(name, address);
-    if (name.empty()) contact.SetField(Field::DisplayStyle, "1");
+    // A name that is made of its parts follows them when the user corrects them.
+    if (ComposeDisplayName(contact, 1) == name) contact.SetField(Field::DisplayStyle, "1");
     LoadEntry(std::move(contact), std::move(book));
     groups_->setText(ToQt(groups));
     loadedSnapshot_ = Snapshot();
@@ -367,7 +368,9 @@ void TAddressEditor::ComposeName() {
     if (isLoading_ || style_->currentIndex() == kUserDefinedStyle) return;
     TAddressItem names = contact_;
     StoreTexts(names);
-    displayName_->setText(ToQt(ComposeDisplayName(names, style_->currentIndex())));
+    const std::string name = ComposeDisplayName(names, style_->currentIndex());
+    // A contact whose name parts are cleared, such as a company, keeps the name that it had.
+    displayName_->setText(ToQt(name.empty() ? contact_.DisplayName() : name));
 }
 
 BookPtr TAddressEditor::TargetBook() const { return books_.at(bookCombo_->currentIndex()); }
