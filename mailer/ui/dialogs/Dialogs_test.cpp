@@ -56,6 +56,21 @@ TEST(OkCancelDialog, AcceptsOnceAfterADoubleClick) {
     EXPECT_EQ(calls, 1);
 }
 
+TEST(OkCancelDialog, EscapeAsksBeforeItDiscards) {
+    for (const auto& [answer, result, staysOpen] :
+         {std::tuple("b1", int(QDialog::Accepted), false), {"b2", 0, false}, {"b3", 0, true}}) {
+        OkCancelDialog dialog(nullptr, "dialog", "");
+        dialog.unsavedQuestion = [] { return QStringLiteral("Save it?"); };
+        dialog.show();
+        WhenOpen([answer](QWidget& question) { question.findChild<QAbstractButton*>(answer)->click(); });
+        QTest::keyClick(&dialog, Qt::Key_Escape);
+        EXPECT_EQ(dialog.isVisible(), staysOpen) << answer;
+        EXPECT_EQ(dialog.result(), result) << answer;
+        dialog.CancelButton().click();
+        EXPECT_FALSE(dialog.isVisible()) << answer;
+    }
+}
+
 // Such a dialog is a local variable, so its owner must not delete it.
 TEST(OkCancelDialog, OwnerMayGoWhileItIsOpen) {
     auto* owner = new QWidget;

@@ -1,11 +1,14 @@
 #include "ui/dialogs/OkCancelDialog.h"
 
+#include <QCloseEvent>
 #include <QDialogButtonBox>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
 
 #include "ui/base/Lng.h"
+#include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/RunningDialogs.h"
 
 namespace mailer {
@@ -57,6 +60,27 @@ QPushButton& OkCancelDialog::AddButton(const char* name, const QString& caption,
 
 void OkCancelDialog::accept() {
     if (!canAccept || canAccept()) QDialog::accept();
+}
+
+void OkCancelDialog::keyPressEvent(QKeyEvent* event) {
+    if (!event->matches(QKeySequence::Cancel) || MayDiscard()) QDialog::keyPressEvent(event);
+}
+
+void OkCancelDialog::closeEvent(QCloseEvent* event) {
+    // After Yes, the dialog is hidden already.
+    const bool staysOpen = event->spontaneous() && !MayDiscard() && isVisible();
+    staysOpen ? event->ignore() : QDialog::closeEvent(event);
+}
+
+bool OkCancelDialog::MayDiscard() {
+    const QString question = unsavedQuestion && ok_->isEnabled() ? unsavedQuestion() : QString();
+    if (question.isEmpty()) return true;
+    const Answer answer = ShowConfirmation(this, {.text = question.toStdString(),
+                                                  .buttons = Buttons::YesNoCancel,
+                                                  .icon = PromptIcon::Question,
+                                                  .preset = Answer::Yes});
+    if (answer == Answer::Yes) accept();
+    return answer == Answer::No;
 }
 
 }

@@ -24,13 +24,22 @@ public:
 
     // Called when the user presses OK. Returning false keeps the dialog open.
     std::function<bool()> canAccept;
+    // Returns the question whether to save what the user has entered, or nothing if there is nothing to save.
+    // Escape and the window's close button ask it, and Yes is the same as OK. Cancel discards without asking.
+    std::function<QString()> unsavedQuestion;
 
     // Shows the dialog and returns true after OK.
     bool Run();
     void accept() override;
     void setVisible(bool visible) override;
 
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+
 private:
+    bool MayDiscard();
+
     QVBoxLayout* const content_;
     QDialogButtonBox* const buttons_;
     QPushButton* const ok_;

@@ -92,6 +92,7 @@ TAddressEditor::TAddressEditor(BookContext& context, QWidget* owner)
     connect(displayName_, &QLineEdit::textChanged, this, &TAddressEditor::UpdateCaption);
     preferences::AddHelpButton(*this, context.services);
     canAccept = [this] { return Save(); };
+    unsavedQuestion = [this] { return Snapshot() == loadedSnapshot_ ? QString() : Lng(AbAskSaveContact); };
     watcher_ = context.contactsDeleted.Watch([this](const std::vector<Contact>& deleted) {
         const auto isMine = [this](const Contact& each) {
             return each.book == book_ && each->id == contact_.id;

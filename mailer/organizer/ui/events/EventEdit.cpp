@@ -184,6 +184,9 @@ TEventEdit::TEventEdit(OrganizerContext& context, TTimeTemplate event, QWidget* 
     const bool isPrototype = event_.Get(E::RelativeStart);
     if (!isPrototype) AddButton("bApply", Lng(NamedText::SchApply), [this] { Apply(); });
     canAccept = [this, isPrototype] { return Check() && (isPrototype || Apply()); };
+    unsavedQuestion = [this] {
+        return BuildEvent().SameProperties(stored_) ? QString() : Lng(NamedText::SchAskSaveEvent);
+    };
     for (const SettingsPage* page : {general_, &recurrence_.page})
         connect(page, &SettingsPage::Changed, this, &TEventEdit::Update);
     deletion_ = context.eventDeleted.Watch([this](const EventPtr& event) {
