@@ -17,7 +17,6 @@ constexpr int kSelectDistance = 3;
 constexpr int kDragDistance = 5;
 constexpr quint64 kTripleClickMilliseconds = 1000;
 constexpr int kAutoScrollMilliseconds = 50;
-constexpr int kActivationMilliseconds = 200;
 
 int Distance(QPoint a, QPoint b) { return std::max(std::abs(a.x() - b.x()), std::abs(a.y() - b.y())); }
 
@@ -26,15 +25,6 @@ int Distance(QPoint a, QPoint b) { return std::max(std::abs(a.x() - b.x()), std:
 MouseInput::MouseInput(TPlainEdW& control, TextTransfer& transfer) : control_(control), transfer_(transfer) {
     scrollTimer_.setInterval(kAutoScrollMilliseconds);
     scrollTimer_.callOnTimeout([this] { AutoScroll(); });
-}
-
-void MouseInput::NoteFocus(Qt::FocusReason reason) {
-    if (reason != Qt::MouseFocusReason && reason != Qt::ActiveWindowFocusReason) return;
-    focusClick_ = true;
-    // The click may have been on a scroll bar, or the window may not have been activated by a click. Then no
-    // press follows. A window manager passes the click on shortly after it has activated the window.
-    const int timeout = reason == Qt::MouseFocusReason ? 0 : kActivationMilliseconds;
-    QTimer::singleShot(timeout, &scrollTimer_, [this] { focusClick_ = false; });
 }
 
 QString MouseInput::LinkAt(const EditView::Hit& hit) const {
@@ -56,7 +46,7 @@ void MouseInput::Press(const QMouseEvent& event) {
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
     // A click on the text, the menu, the middle button and Shift are meant for the place that was clicked.
     const bool repeatsFocusClick = event.type() == QEvent::MouseButtonDblClick && pressLine_ < 0;
-    const bool onlyFocuses = (std::exchange(focusClick_, false) || repeatsFocusClick) && !hit.inText &&
+    const bool onlyFocuses = (focusClick_.Take() || repeatsFocusClick) && !hit.inText &&
                              !event.modifiers().testFlag(Qt::ShiftModifier) &&
                              !control_.GetOption(EditOption::FocusClickMovesCaret);
     if (onlyFocuses && event.button() == Qt::LeftButton) {

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "editctl/view/EditView.h"
+#include "editctl/view/FocusClick.h"
 
 class QMouseEvent;
 
@@ -18,8 +19,7 @@ class MouseInput {
 public:
     MouseInput(TPlainEdW& control, TextTransfer& transfer);
 
-    // A press that follows at once is the one that gave the control the focus or activated its window.
-    void NoteFocus(Qt::FocusReason reason);
+    void NoteFocus(Qt::FocusReason reason) { focusClick_.NoteFocus(reason); }
     void Press(const QMouseEvent& event);
     void Move(const QMouseEvent& event);
     void Release(const QMouseEvent& event);
@@ -38,7 +38,7 @@ private:
     TPlainEdW& control_;
     TextTransfer& transfer_;
     State state_ = State::Idle;
-    bool focusClick_ = false;
+    FocusClick focusClick_;
     bool movingCaret_ = false;
     QPoint pressPoint_, lastPoint_;
     bool hasMoved_ = false;

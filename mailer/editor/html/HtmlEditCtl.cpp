@@ -84,6 +84,7 @@ THTMLEditCtl::THTMLEditCtl(EditorKind kind, EditHost& host, const Settings& sett
       control_(std::make_unique<RichEdit>(kind != EditorKind::PlainRichText)),
       dropTarget_(new TDropTarget(*control_)) {
     if (IsHtml()) control_->SetQuoteLine(QuoteColorOf(settings), QuoteWidthOf(settings));
+    control_->focusClickMovesCaret = false;
     control_->Search().getHistory = [&host] { return host.GetHistory(); };
     control_->takeFiles = [this](const QMimeData& data) {
         return dropTarget_->Paste(&data) != Qt::IgnoreAction;

@@ -902,6 +902,31 @@ TEST_F(HtmlEditor, ADroppedPictureGoesWhereItIsDroppedAndReplacesNothing) {
     }
 }
 
+TEST_F(HtmlEditor, AClickBelowTheTextMayOnlyGiveTheFocus) {
+    editor.focusClickMovesCaret = false;
+    editor.resize(400, 300);
+    editor.show();
+    Load("<p>one</p><p>two</p>");
+    const QPoint below(50, 280);
+    const auto focusByClick = [&](Qt::FocusReason reason, QPoint place) {
+        QFocusEvent focus(QEvent::FocusIn, reason);
+        QApplication::sendEvent(&editor, &focus);
+        QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, place);
+    };
+    focusByClick(Qt::MouseFocusReason, below);
+    EXPECT_EQ(editor.textCursor().position(), 7) << "Nobody has placed the caret yet";
+    editor.SetCaret(1);
+    focusByClick(Qt::MouseFocusReason, below);
+    focusByClick(Qt::ActiveWindowFocusReason, below);
+    QTest::mouseDClick(editor.viewport(), Qt::LeftButton, {}, below);
+    EXPECT_EQ(editor.textCursor().position(), 1);
+    EXPECT_FALSE(editor.textCursor().hasSelection());
+    focusByClick(Qt::MouseFocusReason, {200, editor.cursorRect().center().y()});
+    EXPECT_EQ(editor.textCursor().position(), 3);
+    QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, below);
+    EXPECT_EQ(editor.textCursor().position(), 7);
+}
+
 TEST_F(HtmlEditor, ShowsTheCaretAfterCutting) {
     Load(Repeated("a<br>", 200));
     editor.resize(400, 200);

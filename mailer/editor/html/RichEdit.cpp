@@ -668,6 +668,23 @@ void RichEdit::SelectPictureAt(QPoint point) {
     }
 }
 
+void RichEdit::focusInEvent(QFocusEvent* event) {
+    focusClick_.NoteFocus(event->reason());
+    QTextEdit::focusInEvent(event);
+}
+
+// A click below the text may only be meant to return to it. The caret then stays where the template or the
+// user has put it, as in plain text. In a draft that was opened, nobody has: it is before the first word.
+void RichEdit::mousePressEvent(QMouseEvent* event) {
+    const QTextCursor caret = textCursor();
+    const bool isPlaced = !caret.atStart() || caret.atBlockEnd();
+    const bool onlyFocuses = focusClick_.Take() && !focusClickMovesCaret && isPlaced &&
+                             event->button() == Qt::LeftButton && !event->modifiers() &&
+                             event->pos().y() > document_->size().height();
+    keptCaret_ = onlyFocuses ? std::optional(caret.position()) : std::nullopt;
+    QTextEdit::mousePressEvent(event);
+}
+
 void RichEdit::mouseMoveEvent(QMouseEvent* event) {
     MoveMouseInText(*this, [&] { QTextEdit::mouseMoveEvent(event); });
 }
@@ -675,11 +692,13 @@ void RichEdit::mouseMoveEvent(QMouseEvent* event) {
 void RichEdit::mouseReleaseEvent(QMouseEvent* event) {
     QTextEdit::mouseReleaseEvent(event);
     if (event->button() != Qt::LeftButton) return;
+    if (keptCaret_ && !textCursor().hasSelection()) SetCaret(*keptCaret_);
     if (event->modifiers() == Qt::ControlModifier) OpenLinkAt(event->pos());
     if (!event->modifiers()) SelectPictureAt(event->pos());
 }
 
 void RichEdit::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (keptCaret_) return; // It would select the last word.
     if (event->button() != Qt::LeftButton || event->modifiers() || !OpenLinkAt(event->pos()))
         QTextEdit::mouseDoubleClickEvent(event);
 }

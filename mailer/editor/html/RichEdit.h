@@ -5,6 +5,7 @@
 #include <QTextEdit>
 #include <functional>
 
+#include "editctl/view/FocusClick.h"
 #include "editor/controls/EditCtl.h"
 #include "editor/html/PlainInsertion.h"
 #include "editor/html/RichDocument.h"
@@ -57,6 +58,8 @@ public:
 
     // Whether pasted and dropped data is reduced to its text, although the control shows HTML.
     bool takesOnlyText = false;
+    // Whether a click below the text moves the caret although it only gives the control the focus.
+    bool focusClickMovesCaret = true;
     // Takes pasted files, or returns false to have their paths inserted.
     std::function<bool(const QMimeData&)> takeFiles;
 
@@ -82,6 +85,8 @@ protected:
     void dropEvent(QDropEvent* event) override;
     QMimeData* createMimeDataFromSelection() const override;
     void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
@@ -120,6 +125,8 @@ private:
     QColor textColor_, pageColor_, quoteColor_ = Qt::darkGray;
     int quoteWidth_ = 2;
     bool isForeignDrop_ = false; // The data that is being inserted was dragged from another program.
+    editctl::FocusClick focusClick_;
+    std::optional<int> keptCaret_; // where the caret returns to after a click that only gives the focus
     QPointer<QMenu> popup_;
     std::uint64_t revision_ = 0;
     bool isIgnoringChanges_ = false;
