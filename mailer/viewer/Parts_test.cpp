@@ -213,6 +213,18 @@ TEST(PictureCanvas, FitsLargePicturesAndCentresSmallOnes) {
     EXPECT_EQ(canvas.PictureRect(), QRect(0, 50, 400, 200));
 }
 
+TEST(PictureCanvas, KeepsTheMiddleInItsPlaceWhileZooming) {
+    PictureCanvas canvas;
+    canvas.resize(400, 300);
+    canvas.show();
+    canvas.SetPicture({QImage(1000, 500, QImage::Format_RGB32)});
+    const QPoint middle = canvas.PictureRect().center();
+    for (const double scale : {0.5, 1.0, 2.0}) {
+        canvas.SetScale(scale);
+        EXPECT_LE((canvas.PictureRect().center() - middle).manhattanLength(), 20) << scale;
+    }
+}
+
 TEST(Resample, AveragesFineStripes) {
     QImage stripes(64, 64, QImage::Format_RGB32);
     for (int at = 0; at < 64 * 64; ++at)

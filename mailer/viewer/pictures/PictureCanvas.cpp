@@ -64,8 +64,14 @@ void PictureCanvas::SetFit(Fit fit) {
 }
 
 void PictureCanvas::SetScale(double scale) {
+    const QPoint fixed =
+        viewport()->underMouse() ? viewport()->mapFromGlobal(QCursor::pos()) : viewport()->rect().center();
+    const QPointF spot = QPointF(fixed - PictureRect().topLeft()) / Scale();
     scale_ = scale;
     SetFit(Fit::None);
+    const QPoint moved = PictureRect().topLeft() + (spot * scale).toPoint() - fixed;
+    horizontalScrollBar()->setValue(horizontalScrollBar()->value() + moved.x());
+    verticalScrollBar()->setValue(verticalScrollBar()->value() + moved.y());
 }
 
 double PictureCanvas::Scale() const {

@@ -36,6 +36,7 @@ public:
     void Rotate(bool clockwise);
 
     void SetFit(Fit fit);
+    // Keeps the part of the picture under the pointer in its place, or else the part in the middle.
     void SetScale(double scale);
     double Scale() const;
     // Returns where the whole picture is, in the viewport.
