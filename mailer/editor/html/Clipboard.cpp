@@ -5,6 +5,7 @@
 #include <QMimeData>
 #include <QRegularExpression>
 #include <QTextDocumentFragment>
+#include <QTextList>
 #include <algorithm>
 
 #include "core/Ascii.h"
@@ -30,6 +31,9 @@ class RichMimeData final : public QMimeData {
 public:
     RichMimeData(const QTextCursor& selection, bool isHtml)
         : fragment_(selection),
+          startsWithBreak_(IsBreak(selection, selection.selectionStart())),
+          isWithinParagraph_(
+              selection.document()->findBlock(selection.selectionStart()).contains(selection.selectionEnd())),
           font_(selection.document()->defaultFont()),
           isHtml_(isHtml),
           pictures_(static_cast<const RichDocument*>(selection.document())->Pictures()) {}
@@ -37,7 +41,22 @@ public:
     void InsertAt(QTextCursor& cursor) const {
         for (const auto& [name, picture] : pictures_)
             static_cast<RichDocument*>(cursor.document())->AddPicture(picture);
+        cursor.removeSelectedText();
+        const int place = cursor.position();
+        const bool startsParagraph = cursor.atBlockStart();
+        const QTextBlockFormat format = cursor.blockFormat();
         cursor.insertFragment(fragment_);
+        // Qt makes a new list of the items.
+        QTextList* const list = cursor.document()->findBlock(place).textList();
+        for (QTextBlock block = cursor.block(); list && block.position() > place; block = block.previous())
+            if (block.textList() && block.textList()->format() == list->format()) list->add(block);
+        // It also begins a new item with any word from a list. Words belong into the line where they are
+        // pasted, and whole items leave no empty one above them.
+        if (startsWithBreak_ || !IsBreak(cursor, place) || !(isWithinParagraph_ || startsParagraph)) return;
+        QTextCursor start(cursor.document());
+        start.setPosition(place);
+        start.deleteChar();
+        if (isWithinParagraph_) start.setBlockFormat(format);
     }
     QStringList formats() const override {
         return isHtml_ ? QStringList{"text/html", "text/plain"} : QStringList{"text/plain"};
@@ -58,7 +77,12 @@ protected:
     }
 
 private:
+    static bool IsBreak(const QTextCursor& cursor, int position) {
+        return cursor.document()->characterAt(position) == QChar::ParagraphSeparator;
+    }
+
     const QTextDocumentFragment fragment_;
+    const bool startsWithBreak_, isWithinParagraph_;
     const QFont font_;
     const bool isHtml_;
     const std::map<QString, Picture> pictures_;

@@ -579,6 +579,47 @@ TEST_F(HtmlEditor, CopiesWithItsPicturesAndWithoutFormattingIntoPlainText) {
     EXPECT_EQ(Body(), "<b>a<img src=\"cid:p\" width=8 height=4></b>");
 }
 
+TEST_F(HtmlEditor, MovesWordsAndItemsOfAList) {
+    const auto move = [&](const char* target) {
+        editor.cut();
+        PlaceBefore(target);
+        editor.paste();
+        return Body();
+    };
+    const char* kList = "x<ul><li>a<li>b c<li>d</ul>y";
+    Load(kList);
+    Select("b");
+    editor.copy();
+    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), "b");
+    EXPECT_EQ(move("y"), "x<br><ul><li>a</li><li>&nbsp;c</li><li>d</li></ul>by");
+    Load(kList);
+    Select("a");
+    EXPECT_EQ(move("d"), "x<br><ul><li></li><li>b c</li><li>ad</li></ul>y");
+    Load(kList);
+    SelectCells("b", "d");
+    EXPECT_EQ(move("a"), "x<br><ul><li>b c</li><li>a</li><li>d</li></ul>y");
+    Load(kList);
+    SelectCells("a", "d");
+    editor.copy();
+    EXPECT_THAT(QGuiApplication::clipboard()->text().toStdString(), testing::StartsWith("- a\n- b c\n"));
+
+    // Dragging removes the text and inserts it in one step.
+    for (const char* end : {" c", "z"}) {
+        Load("x<ul><li>a<li>b c<li>d</ul>yz");
+        SelectCells("b", end);
+        editor.copy();
+        editor.grab();
+        QTextCursor source = editor.textCursor();
+        source.beginEditBlock();
+        source.removeSelectedText();
+        PlaceBefore("x");
+        editor.paste();
+        source.endEditBlock();
+        const QTextBlock rest = source.block();
+        EXPECT_EQ(rest.layout()->lineAt(0).textLength(), rest.length() - 1) << "all of the rest is shown";
+    }
+}
+
 TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {
     Load("<b>a</b><br>b<br><i>c</i>");
     editor.selectAll();

@@ -142,10 +142,15 @@ QTextCharFormat FirstFormat(const QTextCursor& selection) {
 void FinishLayout(const QTextDocument& document) { document.documentLayout()->documentSize(); }
 
 // Call this when the text has changed. If Qt has not laid out all of it yet, it would leave the missing
-// paragraphs without any height.
-void LayOutMissingLines(QTextDocument& document, int position) {
-    if (!LongTextLayout::IsUsedBy(document) && document.lastBlock().layout()->lineCount() == 0)
+// paragraphs without any height. After several changes in one step, it may also leave out the last paragraph,
+// for example where a word was dragged from.
+void LayOutMissingLines(QTextDocument& document, int position, int removed, int added) {
+    if (LongTextLayout::IsUsedBy(document)) return;
+    const QTextBlock next = document.findBlock(position + added).next();
+    if (document.lastBlock().layout()->lineCount() == 0)
         document.markContentsDirty(position, document.characterCount() - position);
+    else if (removed > 0 && added > 0 && next.isValid())
+        document.markContentsDirty(position, next.position() + 1 - position);
 }
 
 // With the usual wrapping, Qt looks for the end of a word again for each of its lines. One of a million
@@ -200,11 +205,11 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
     SetProfile(0);
 
     SetTextDirection(Qt::LeftToRight);
-    connect(document_, &QTextDocument::contentsChange, this, [this](int position, int, int added) {
+    connect(document_, &QTextDocument::contentsChange, this, [this](int position, int removed, int added) {
         FollowTextDirection(position, added);
         if (added > kVeryLongWord && HasVeryLongWord(document_->findBlock(position), position + added))
             setWordWrapMode(QTextOption::WrapAnywhere);
-        LayOutMissingLines(*document_, position);
+        LayOutMissingLines(*document_, position, removed, added);
     });
     connect(document_, &QTextDocument::contentsChanged, this, [this] {
         if (isIgnoringChanges_) return;
