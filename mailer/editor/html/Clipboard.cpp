@@ -32,6 +32,9 @@ public:
     RichMimeData(const QTextCursor& selection, bool isHtml)
         : fragment_(selection),
           startsWithBreak_(IsBreak(selection, selection.selectionStart())),
+          endsWithBreak_(IsBreak(selection, selection.selectionEnd() - 1)),
+          beginsParagraph_(selection.document()->findBlock(selection.selectionStart()).position() ==
+                           selection.selectionStart()),
           isWithinParagraph_(
               selection.document()->findBlock(selection.selectionStart()).contains(selection.selectionEnd())),
           font_(selection.document()->defaultFont()),
@@ -46,10 +49,13 @@ public:
         const bool startsParagraph = cursor.atBlockStart();
         const QTextBlockFormat format = cursor.blockFormat();
         cursor.insertFragment(fragment_);
-        // Qt makes a new list of the items.
+        // Qt makes a new list of the items, and gives what follows the format of the paragraph that was below
+        // the copied ones, such as a quotation. That is right only where words come back that were cut
+        // together with the end of their paragraph.
         QTextList* const list = cursor.document()->findBlock(place).textList();
         for (QTextBlock block = cursor.block(); list && block.position() > place; block = block.previous())
             if (block.textList() && block.textList()->format() == list->format()) list->add(block);
+        if (endsWithBreak_ && (beginsParagraph_ || startsParagraph)) cursor.setBlockFormat(format);
         // It also begins a new item with any word from a list. Words belong into the line where they are
         // pasted, and whole items leave no empty one above them.
         if (startsWithBreak_ || !IsBreak(cursor, place) || !(isWithinParagraph_ || startsParagraph)) return;
@@ -82,7 +88,7 @@ private:
     }
 
     const QTextDocumentFragment fragment_;
-    const bool startsWithBreak_, isWithinParagraph_;
+    const bool startsWithBreak_, endsWithBreak_, beginsParagraph_, isWithinParagraph_;
     const QFont font_;
     const bool isHtml_;
     const std::map<QString, Picture> pictures_;

@@ -620,6 +620,22 @@ TEST_F(HtmlEditor, MovesWordsAndItemsOfAList) {
     }
 }
 
+TEST_F(HtmlEditor, ALineThatStoodAboveAQuotationQuotesNothingWhereItIsPasted) {
+    Load("x<br>y<blockquote>z</blockquote>");
+    SelectCells("y", "z");
+    editor.cut();
+    PlaceBefore("x");
+    editor.paste();
+    EXPECT_EQ(Body(), "y<br>x<br><blockquote>z</blockquote>");
+
+    // Words that were cut with the end of their line come back above a quotation.
+    Load("x y<blockquote>z</blockquote>");
+    SelectCells("y", "z");
+    editor.cut();
+    editor.paste();
+    EXPECT_EQ(Body(), "x y<br><blockquote>z</blockquote>");
+}
+
 TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {
     Load("<b>a</b><br>b<br><i>c</i>");
     editor.selectAll();
