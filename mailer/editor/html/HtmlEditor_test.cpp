@@ -636,6 +636,22 @@ TEST_F(HtmlEditor, ALineThatStoodAboveAQuotationQuotesNothingWhereItIsPasted) {
     EXPECT_EQ(Body(), "x y<br><blockquote>z</blockquote>");
 }
 
+TEST_F(HtmlEditor, CorrectingTheFirstLetterKeepsTheChosenFormat) {
+    const auto replaceLast = [&](const char* text) {
+        QTest::keyClick(&editor, Qt::Key_Backspace);
+        Type(text);
+        return Body();
+    };
+    Load("a<br>b");
+    editor.moveCursor(QTextCursor::End);
+    Type(" ");
+    Run(EditCommand::Bold);
+    Type("x");
+    EXPECT_EQ(replaceLast("c"), "a<br>b <b>c</b>");
+    QTest::keyClick(&editor, Qt::Key_Backspace);
+    EXPECT_EQ(replaceLast("d"), "a<br>bd");
+}
+
 TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {
     Load("<b>a</b><br>b<br><i>c</i>");
     editor.selectAll();

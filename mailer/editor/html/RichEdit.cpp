@@ -517,7 +517,14 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     // A rule holds no text, so typing on it starts the next line.
     if (types && textCursor().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
         StartParagraph(false);
+
+    QTextCursor caret(document_);
+    caret.setPosition(textCursor().position());
+    const bool corrects =
+        event->key() == Qt::Key_Backspace && !textCursor().hasSelection() && !caret.atBlockStart();
+    const QTextCharFormat format = caret.charFormat();
     QTextEdit::keyPressEvent(event);
+    if (corrects) KeepFormat(format);
     const bool deletes = event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete;
     if (deletes && document_->isEmpty() && !textCursor().currentList()) {
         Edit([](QTextCursor& cursor) {
@@ -527,6 +534,13 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
             cursor.setCharFormat({});
         });
     }
+}
+
+// Correcting the first letter does not end the bold type or the size that was chosen before it.
+void RichEdit::KeepFormat(const QTextCharFormat& format) {
+    const QTextCharFormat next = textCursor().charFormat();
+    if (format != next && !format.isImageFormat() && !format.isAnchor() && !next.isAnchor())
+        setCurrentCharFormat(format);
 }
 
 // The new text looks like the first selected character. Qt takes the last one, so a new text for a whole

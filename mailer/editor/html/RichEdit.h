@@ -105,6 +105,7 @@ private:
     void ApplyColors();
     void PaintBackground();
     void PaintQuotesAndMarks();
+    void KeepFormat(const QTextCharFormat& format);
     void TypeOverSelection(const QString& text);
     bool HandleTab(const QKeyEvent& key);
     void StartParagraph(bool splitsTable);
