@@ -655,6 +655,8 @@ TEST_F(HtmlEditor, CorrectingTheFirstLetterKeepsTheChosenFormat) {
 TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {
     Load("<b>a</b><br>b<br><i>c</i>");
     editor.selectAll();
+    QTest::keyClick(&editor, Qt::Key_H, Qt::AltModifier); // types nothing
+    EXPECT_TRUE(editor.textCursor().hasSelection());
     Type("xy");
     EXPECT_EQ(Body(), "<b>xy</b>");
 

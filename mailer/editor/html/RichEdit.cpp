@@ -507,8 +507,11 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
         return StartParagraph(modifiers == Qt::AltModifier);
 
-    const bool isShortcut = (modifiers & ~Qt::ShiftModifier) == Qt::ControlModifier;
+    const Qt::KeyboardModifiers commandKeys = modifiers & ~Qt::ShiftModifier;
+    const bool isShortcut = commandKeys == Qt::ControlModifier;
     const bool types = !isShortcut && !event->text().isEmpty() && event->text()[0].isPrint();
+    // Alt and a letter that opens no menu. Qt would type the letter.
+    if (types && commandKeys == Qt::AltModifier) return event->ignore();
     if (types && textCursor().hasSelection()) {
         TypeOverSelection(event->text());
         return event->accept();

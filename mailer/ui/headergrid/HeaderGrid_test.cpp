@@ -229,6 +229,7 @@ protected:
 
 TEST_F(HeaderEditor, KeysWalkThroughTheFieldsAndStoreThem) {
     const QSignalSpy stored(grid_, &TXTHeaderEditorItems::FieldStored);
+    Press(Qt::Key_H, Qt::AltModifier); // types nothing
     Type("nick");
     EXPECT_EQ(grid_->GetHeaderFieldText("to"), "nick");
     Press(Qt::Key_Tab);

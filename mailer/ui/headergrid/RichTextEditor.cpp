@@ -84,6 +84,9 @@ void TXTRichTextEditor::MarkError(TextSpan span) {
 }
 
 void TXTRichTextEditor::keyPressEvent(QKeyEvent* event) {
+    // Alt and a letter that opens no menu. Qt would type the letter.
+    const bool hasOnlyAlt = (event->modifiers() & ~Qt::ShiftModifier) == Qt::AltModifier;
+    if (hasOnlyAlt && !event->text().isEmpty() && event->text()[0].isPrint()) return event->ignore();
     if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
         return QTextEdit::keyPressEvent(event);
     const TextSpan link = isReadOnly() ? LinkAt(textCursor().position()) : TextSpan();
