@@ -14,6 +14,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QShortcut>
+#include <QSignalSpy>
 #include <QSplitter>
 #include <QStatusBar>
 #include <QTabWidget>
@@ -745,6 +746,16 @@ TEST_F(Controls, TheWindowWhereAMenuWasOpenedKeepsTheFocus) {
     QCoreApplication::processEvents();
     EXPECT_EQ(QApplication::activeWindow(), &clicked);
     EXPECT_EQ(QGuiApplication::focusWindow(), clicked.windowHandle());
+}
+
+TEST_F(Controls, ShiftF10OpensTheMenuOfWhatHasTheFocus) {
+    WindowInput::Install();
+    QLineEdit field;
+    field.setContextMenuPolicy(Qt::CustomContextMenu);
+    const QSignalSpy opened(&field, &QWidget::customContextMenuRequested);
+    ASSERT_TRUE(Activate(field));
+    QTest::keyClick(field.windowHandle(), Qt::Key_F10, Qt::ShiftModifier);
+    EXPECT_EQ(opened.size(), 1);
 }
 
 TEST_F(Controls, TheClickThatOpensAMenuChoosesNothingInIt) {

@@ -395,7 +395,11 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);
-        return spent == key.key() && spentAt_ == key.timestamp();
+        if (spent == key.key() && spentAt_ == key.timestamp()) return true;
+        if (key.key() != Qt::Key_F10 || key.modifiers() != Qt::ShiftModifier) return false;
+        QContextMenuEvent menu(QContextMenuEvent::Keyboard, {}, {});
+        QCoreApplication::sendEvent(watched, &menu);
+        return true;
     }
     const bool isDialogReturn = event->type() == QEvent::KeyPress && IsReturn(key) &&
                                 !(key.modifiers() & kShortcutKeys) && watched->isWidgetType() &&
