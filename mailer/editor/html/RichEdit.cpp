@@ -495,6 +495,9 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     if (!event->text().isEmpty()) FinishLayout(*document_);
     const Qt::KeyboardModifiers modifiers = event->modifiers() & ~Qt::KeypadModifier;
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    // Qt would delete what is selected. In other programs, these keys change its font or make it a link.
+    if (event->keyCombination() == (Qt::CTRL | Qt::Key_D)) return event->ignore();
+    if (!TakesHtml() && event->keyCombination() == (Qt::CTRL | Qt::Key_K)) return event->ignore();
     if (HandleTab(*event)) return;
     // Qt redoes with Ctrl+Y only on Windows.
     const bool redoes = event == QKeySequence::Redo || event->keyCombination() == (Qt::CTRL | Qt::Key_Y);

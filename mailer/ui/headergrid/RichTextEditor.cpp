@@ -87,6 +87,9 @@ void TXTRichTextEditor::keyPressEvent(QKeyEvent* event) {
     // Alt and a letter that opens no menu. Qt would type the letter.
     const bool hasOnlyAlt = (event->modifiers() & ~Qt::ShiftModifier) == Qt::AltModifier;
     if (hasOnlyAlt && !event->text().isEmpty() && event->text()[0].isPrint()) return event->ignore();
+    // Qt would delete what is selected or follows. Other programs look for the recipient with Ctrl+K.
+    const QKeyCombination key = event->keyCombination();
+    if (key == (Qt::CTRL | Qt::Key_D) || key == (Qt::CTRL | Qt::Key_K)) return event->ignore();
     if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
         return QTextEdit::keyPressEvent(event);
     const TextSpan link = isReadOnly() ? LinkAt(textCursor().position()) : TextSpan();
