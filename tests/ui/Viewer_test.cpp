@@ -33,6 +33,7 @@
 #include "viewer/EmbeddedViewer.h"
 #include "viewer/FindBar.h"
 #include "viewer/HeaderPane.h"
+#include "viewer/attachments/AttachmentPane.h"
 #include "viewer/pictures/PictureCanvas.h"
 #include "viewer/pictures/PictureWindow.h"
 #include "viewer/remote/ManagerDialog.h"
@@ -457,6 +458,30 @@ TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
     EXPECT_EQ(replacement->Memo(), "keep");
     EXPECT_EQ(replacement->Get(MessageField::Extra), "options");
     EXPECT_TRUE(replacement->record.Is(MessageFlag::Flagged) && replacement->record.HasAttachments());
+}
+
+TEST(AttachmentPane, AFileThatHasJustBeenClickedCanBeDragged) {
+    AttachmentPane pane;
+    pane.SetParts({MakeRef<TAttach>(BodyOfBytes("x"), Origin::Received)});
+    pane.resize(200, 100);
+    pane.show();
+    int drags = 0, opened = 0;
+    pane.onDrag = [&] { ++drags; };
+    QObject::connect(&pane, &QListView::doubleClicked, [&] { ++opened; });
+    const QPoint file = pane.visualRect(pane.model()->index(0, 0)).center();
+    const auto send = [&](QEvent::Type type, QPoint point, Qt::MouseButtons buttons) {
+        QMouseEvent event(type, point, pane.viewport()->mapToGlobal(point), Qt::LeftButton, buttons, {});
+        QApplication::sendEvent(pane.viewport(), &event);
+    };
+    for (const int distance : {1, 60}) {
+        QTest::mouseClick(pane.viewport(), Qt::LeftButton, {}, file);
+        send(QEvent::MouseButtonDblClick, file, Qt::LeftButton);
+        for (const int part : {1, 2})
+            send(QEvent::MouseMove, file + QPoint(distance * part / 2, 0), Qt::LeftButton);
+        send(QEvent::MouseButtonRelease, file + QPoint(distance, 0), {});
+        EXPECT_EQ(opened, 1);
+        EXPECT_EQ(drags, distance / 60);
+    }
 }
 
 TEST_F(Viewer, ItsWindowsOpenWithTheFocusUnlessTheUserHasLeft) {

@@ -1,9 +1,11 @@
 #include "viewer/attachments/AttachmentPane.h"
 
 #include <QAbstractListModel>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QStyledItemDelegate>
 #include <algorithm>
+#include <utility>
 
 #include "core/LocalTime.h"
 #include "ui/base/Colors.h"
@@ -156,6 +158,30 @@ void AttachmentPane::focusInEvent(QFocusEvent* event) {
     QListView::focusInEvent(event);
     if (!selectionModel()->hasSelection() && !parts_.empty())
         selectionModel()->setCurrentIndex(model_->index(0), QItemSelectionModel::Select);
+}
+
+// A double click takes effect on the release, so that a file can be dragged right after a click on it.
+void AttachmentPane::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton || event->modifiers() ||
+        !indexAt(event->position().toPoint()).isValid())
+        return QListView::mouseDoubleClickEvent(event);
+    QMouseEvent press(QEvent::MouseButtonPress, event->position(), event->scenePosition(),
+                      event->globalPosition(), event->button(), event->buttons(), event->modifiers(),
+                      event->pointingDevice());
+    mousePressEvent(&press);
+    isDoubleClick_ = true;
+}
+
+void AttachmentPane::mouseReleaseEvent(QMouseEvent* event) {
+    QListView::mouseReleaseEvent(event);
+    const QModelIndex file = indexAt(event->position().toPoint());
+    if (std::exchange(isDoubleClick_, false) && file.isValid() && file == currentIndex())
+        emit doubleClicked(file);
+}
+
+void AttachmentPane::startDrag(Qt::DropActions) {
+    isDoubleClick_ = false;
+    onDrag();
 }
 
 }

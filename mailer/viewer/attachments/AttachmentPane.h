@@ -25,7 +25,9 @@ public:
 
 protected:
     void focusInEvent(QFocusEvent* event) override;
-    void startDrag(Qt::DropActions) override { onDrag(); }
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void startDrag(Qt::DropActions) override;
 
 private:
     class Model;
@@ -33,6 +35,7 @@ private:
 
     std::vector<Ref<TAttach>> parts_;
     Model* const model_;
+    bool isDoubleClick_ = false; // while the button of its second press is held
 };
 
 }
