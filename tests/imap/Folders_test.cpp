@@ -1,6 +1,7 @@
 #include "ImapFixture.h"
 #include "message/charsets/ImapNames.h"
 #include "store/outbox/SecondDelivery.h"
+#include "support/TestStore.h"
 
 namespace mailer::imap {
 namespace {
@@ -829,6 +830,22 @@ TEST_P(Imap, AMailboxThatIsMadeAgainIsFoundWhileTheServerCannotListFolders) {
         engine->checkers.CheckMail(Account(), false);
         return Local(box) == "a:";
     })) << Local(box);
+}
+
+struct NewAccount : TestStore {};
+
+TEST_F(NewAccount, AFolderThatGivesWayToTheServersKeepsTheMessageThatArrivesMeanwhile) {
+    for (int number = 1; number <= 20; ++number) {
+        FolderTree& tree =
+            store.Folders(**store.AddAccount("Bob " + std::to_string(number), MailProtocol::Imap));
+        bool isStored = false;
+        std::jthread arrival([&, inbox = tree.Inbox()->Handle()] {
+            isStored = bool(inbox->OpenBase()->AddMessages(std::vector{NewMessage::FromBytes("\r\n\r\n.")}));
+        });
+        ASSERT_TRUE(RebuildImapStandardFolders(tree));
+        arrival.join();
+        EXPECT_EQ(isStored, bool(tree.FindByPath("Inbox.1")));
+    }
 }
 
 }

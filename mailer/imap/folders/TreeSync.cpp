@@ -76,7 +76,15 @@ Status Dismiss(TMailFolder& folder) {
     if (folder.IsImap())
         wanted = SplitMailboxName(RawNameOf(folder), folder.Get(ImapProperty::Delimiter)).second;
     if (auto renamed = SetName(folder, FreeName(tree.Root(), wanted, &folder)); !renamed) return renamed;
-    return isEmptyOutbox || IsUnusedLocal(folder) ? tree.Remove(folder) : Status();
+    if (!isEmptyOutbox && !IsUnusedLocal(folder)) return {};
+    // A message that is being stored in the folder must not be deleted with it.
+    FolderHandle& handle = *folder.Handle();
+    TUnixMsgBase base(tree.Store().Context().files, handle.BaseFile());
+    base.BlockWrites(true);
+    const bool isEmpty = handle.Recount() && handle.GetCounts().total == 0;
+    const Status removed = isEmpty ? tree.Remove(folder) : Status();
+    base.BlockWrites(false);
+    return removed;
 }
 
 // What is in a mailbox that becomes the Outbox was never meant to be sent.
