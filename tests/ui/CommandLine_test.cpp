@@ -10,6 +10,7 @@
 #include "core/tasks/TaskExecutor.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "ui/shell/FeatureList.h"
 #include "ui/shell/UserTasks.h"
 
 namespace mailer {
@@ -123,6 +124,17 @@ TEST(CommandLine, AScriptCreatesTheFirstAccount) {
     for (const char* name : {"No account is called \"Typo\".", "No account is called \"a;b\"."})
         EXPECT_THAT(output, HasSubstr(name));
     EXPECT_THAT(output, HasSubstr("server for account Home"));
+}
+
+TEST(CommandLine, TheNextSwitchFindsTheServersInboxOfANewAccount) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    Services& services = program.Run().GetServices();
+    ASSERT_TRUE(services.features.RunSwitch("/ADDU=Ann;IMAP"));
+    const Ref<TUser> account = services.store.Accounts().FindUser("Ann");
+    ASSERT_TRUE(account);
+    EXPECT_TRUE(services.store.Folders(*account).Inbox()->IsImap());
 }
 
 TEST(CommandLine, ExitNeedsNeitherAPasswordNorAnAccount) {

@@ -6,6 +6,7 @@
 #include "core/NameTable.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "net/ui/MailService.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/Services.h"
@@ -166,7 +167,11 @@ Status RunAddSwitch(Services& services, CommandLine&, const SwitchItems& items) 
         return checked;
     }
     changes.ApplyTo(*account);
-    return account->SaveSettings();
+    const Status saved = account->SaveSettings();
+    // The next switch may use the Inbox. In a new IMAP account, the server's takes the place of an empty one.
+    MailCheckers& checkers = services.interfaces.Get<MailService>().Checkers();
+    if (TProtocolHandler* handler = checkers.GetMailChecker(*account)) handler->RefreshFolders();
+    return saved;
 }
 
 }
