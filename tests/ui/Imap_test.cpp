@@ -882,6 +882,17 @@ TEST_F(ImapWindows, ATrashThatLooksEmptyCanBeEmptied) {
     EXPECT_FALSE(question.isEmpty() || question.contains(QRegularExpression("[0-9]")));
 }
 
+TEST(NewImapAccount, AFolderStaysSelectedWhenTheServersTakesItsPlace) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    Services& services = program.Run().GetServices();
+    const FolderTree& tree = services.store.Folders(**services.store.AddAccount("Ann", MailProtocol::Imap));
+    services.selection.SelectFolder(tree.Inbox());
+    EXPECT_TRUE(Soon([&] { return tree.Inbox()->IsImap(); }));
+    EXPECT_TRUE(Soon([&] { return services.selection.Folder() == tree.Inbox(); }));
+}
+
 // Some providers change what they want as user name.
 TEST(ImapNames, AUserNameThatGetsItsDomainKeepsTheMailAndItsChanges) {
     const TestFolder home;

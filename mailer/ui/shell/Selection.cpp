@@ -6,7 +6,8 @@ namespace mailer {
 
 Selection::Selection(MailStore& store)
     : store_(store), storeWatcher_(store.Changes().Watch([this](const FolderChange&) {
-          if (folder_ != 0 && !Folder()) return SelectFolder(nullptr);
+          // In a new account, the server's Sent takes the place of the one that the user may have selected.
+          if (folder_ != 0 && !Folder()) return SelectFolder(store_.FindFolder(path_));
           stateChanged.Notify();
       })) {}
 
@@ -20,6 +21,7 @@ Ref<TUser> Selection::Account() const {
 void Selection::SelectFolder(const TMailFolder* folder) {
     const std::uint32_t number = folder ? folder->Number() : 0;
     if (std::exchange(folder_, number) == number) return;
+    path_ = folder ? folder->GetPath() : std::string();
     folderChanged.Notify();
     stateChanged.Notify();
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 #include <vector>
 
 #include "core/Ref.h"
@@ -48,6 +49,7 @@ public:
 private:
     MailStore& store_;
     std::uint32_t folder_ = 0;
+    std::string path_; // of the folder when it was selected
     MessageId focused_;
     std::size_t count_ = 0;
     std::function<std::vector<MessageId>()> collect_;
