@@ -85,11 +85,14 @@ struct MessageList : testing::Test {
         ASSERT_TRUE(
             Soon([&] { return frame->Model().GetOfferedCount() == count && !frame->Model().IsBusy(); }));
     }
-    // The subjects count from "No. 1"; the newest message is the first row.
+    // The subjects count from "No. 1"; the newest message is the first row. All have the same time, because a
+    // list scrolls towards the latest unread messages.
     void AddNumbered(int count) {
         std::vector<NewMessage> messages;
-        while (count-- > 0)
+        while (count-- > 0) {
             messages.push_back(NewMessage::FromBytes("Subject: No. " + std::to_string(++last) + "\r\n\r\n."));
+            messages.back().received = start;
+        }
         Add(messages);
     }
     MessageId Id(MessageNumber number) const { return {inbox->Number(), number}; }
@@ -151,6 +154,8 @@ struct MessageList : testing::Test {
     Ref<TUser> account;
     TMailFolder* inbox = nullptr;
     TMessageListFrame* frame = nullptr;
+    const std::chrono::sys_seconds start =
+        std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
     int last = 0;
 };
 
