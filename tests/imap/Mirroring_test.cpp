@@ -518,9 +518,10 @@ add('INBOX', 'b'))");
     ASSERT_TRUE(engine->Sync(Inbox()));
     const auto parts = engine->service->GetRemoteParts();
     const MessageNumber number = Find(Inbox(), "a").front();
-    const auto content = engine->OnWorker([&, &inbox = Inbox()] {
+    const auto load = [&, &inbox = Inbox()] {
         return TMsgContentLoader({}, {.remote = parts}).LoadFromFolder(*inbox.Handle(), number);
-    });
+    };
+    auto content = engine->OnWorker(load);
     ASSERT_TRUE(content) << content.error().text;
     const auto read = [&] { return (*content)->Parts().back()->ReadText(); };
 
@@ -542,11 +543,13 @@ add('INBOX', 'b'))");
     EXPECT_TRUE(Eventually([&] { return text.wait_for(0s) == std::future_status::ready; }));
     EXPECT_TRUE(Eventually([&] { return whole.wait_for(0s) == std::future_status::ready; }));
     EXPECT_EQ(whole.get().ValueOr({}).size(), 500'000u);
+    EXPECT_EQ(read().ValueOr({}).size(), 500'000u); // It is kept.
     const std::string sent = link->Sent();
     EXPECT_LT(sent.find("BODY.PEEK[]"), sent.find("[2]<32768."));
     EXPECT_EQ(sent.find("[2]<0."), sent.rfind("[2]<0."));
     EXPECT_EQ(link->Cuts(), 1);
 
+    content = load();
     link->HoldWhenServerSends("[2]<0>");
     std::atomic<bool> isCancelled = false;
     auto cancelled = std::async(std::launch::async, [&] {

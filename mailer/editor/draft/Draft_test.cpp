@@ -148,10 +148,10 @@ TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {
 
 TEST_F(Assembly, AForwardedFileIsFetchedFromItsServerOnlyOnce) {
     struct Server final : RemoteParts {
-        Result<std::unique_ptr<InputStream>> Fetch(FolderHandle&, const MessageRecord&,
-                                                   const std::string&) const override {
+        Result<std::shared_ptr<const ByteFile>> Fetch(FolderHandle&, const MessageRecord&,
+                                                      const std::string&) const override {
             ++fetched;
-            return BodyOfBytes("MTIz")->Open();
+            return std::make_shared<MemoryFile>("MTIz");
         }
         mutable int fetched = 0;
     };

@@ -136,19 +136,17 @@ public:
         place.account->FetchWhenConnected(place.mirror, number);
         return Error(fetched.error().kind, GetLng(NamedText::ImapTextNotHere), fetched.error().text);
     }
-    Result<std::unique_ptr<InputStream>> Fetch(FolderHandle& folder, const MessageRecord& message,
-                                               const std::string& partPath) const override {
+    Result<std::shared_ptr<const ByteFile>> Fetch(FolderHandle& folder, const MessageRecord& message,
+                                                  const std::string& partPath) const override {
         const Place place = service_.Locate(folder);
         if (!place) return NotFetched(folder);
         // The session may need the main thread to start or to ask for a password.
         if (std::this_thread::get_id() == service_.mainThread_)
             return service_.Fetch(folder, {&message.number, 1}, false).error();
         auto file = LoadAttachment(*place.account, place.mirror, message.number, partPath);
-        if (!file)
-            return file.error().kind == ErrorKind::Cancelled
-                       ? file.error()
-                       : Error(file.error().kind, GetLng(NamedText::ImapPartNotFetched), file.error().text);
-        return std::make_unique<FileInput>(std::move(*file));
+        if (!file && file.error().kind != ErrorKind::Cancelled)
+            return Error(file.error().kind, GetLng(NamedText::ImapPartNotFetched), file.error().text);
+        return file;
     }
 
 private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <mutex>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -29,7 +30,8 @@ constexpr int kMaxSecureParts = 10;
 // Compressed parts are held in memory. Once they have grown by this much, no further part is opened.
 constexpr std::uint64_t kMaxSecureGrowth = 64 << 20;
 
-// A part whose body is still on the server. The message contains its size there: "2048/1".
+// A part whose body is still on the server. The message contains its size there: "2048/1". It is fetched when
+// it is first opened, and kept for the next time: opening an attachment reads it several times.
 class RemoteBody final : public BodySource {
 public:
     RemoteBody(std::shared_ptr<const RemoteParts> parts, const TMsgContent& content,
@@ -46,9 +48,17 @@ public:
     Result<std::unique_ptr<InputStream>> Open() const override {
         if (!parts_ || !folder_)
             return Error(ErrorKind::NotFound, FormatText(Text::ContentsOfTheAttachmentIs, path_));
-        Result<std::unique_ptr<InputStream>> raw = parts_->Fetch(*folder_, record_, path_);
-        if (!raw) return raw;
-        return std::make_unique<DecodedInput>(encoding_, std::move(*raw));
+        std::unique_lock lock(mutex_);
+        std::shared_ptr<const ByteFile> raw = fetched_;
+        lock.unlock();
+        if (!raw) {
+            Result<std::shared_ptr<const ByteFile>> fetched = parts_->Fetch(*folder_, record_, path_);
+            if (!fetched) return fetched.error();
+            raw = std::move(*fetched);
+            lock.lock();
+            fetched_ = raw;
+        }
+        return std::make_unique<DecodedInput>(encoding_, std::make_unique<FileInput>(std::move(raw)));
     }
     Size GetSize() const override {
         const bool isDense = encoding_ == TransferEncoding::Base64 || encoding_ == TransferEncoding::Uuencode;
@@ -62,6 +72,8 @@ private:
     std::string path_;
     TransferEncoding encoding_;
     std::uint64_t size_ = 0;
+    mutable std::mutex mutex_; // Guards fetched_.
+    mutable std::shared_ptr<const ByteFile> fetched_;
 };
 
 // The plain text of an HTML body or a calendar entry, made when it is first read.

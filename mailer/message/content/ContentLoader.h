@@ -34,8 +34,8 @@ public:
     // Stores at least the header and the texts of a message in its folder. May wait for the server.
     virtual Status FetchText(FolderHandle& folder, MessageNumber number) const;
     // Returns the body of a part ("2.1"), still encoded. It may wait for the server.
-    virtual Result<std::unique_ptr<InputStream>> Fetch(FolderHandle& folder, const MessageRecord& message,
-                                                       const std::string& partPath) const = 0;
+    virtual Result<std::shared_ptr<const ByteFile>> Fetch(FolderHandle& folder, const MessageRecord& message,
+                                                          const std::string& partPath) const = 0;
 };
 
 // Services that loading uses. Each may be null.
