@@ -16,6 +16,7 @@
 #include "message/rfc822/FileKind.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/FetchRegistry.h"
+#include "store/msgbase/StoppableReads.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/FocusChain.h"
 #include "ui/base/Lng.h"
@@ -279,6 +280,8 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
     if (!content_) banner_->SetText({}); // There is a message, even if it is not on display yet.
     const auto read = [load = std::move(load), options = UpdateOptions(folder), loads = messageLoads_,
                        number]() -> Result<Loaded> {
+        // Messages that the user has passed must not keep a slow server from sending this one.
+        const StoppableReads stoppable([&] { return *loads != number; });
         const Result<Ref<TMsgContent>> content = load();
         if (!content) return content.error();
         if (*loads != number) return Error(ErrorKind::Cancelled, {});

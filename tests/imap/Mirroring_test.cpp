@@ -505,6 +505,39 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     EXPECT_TRUE(Inbox().Handle()->OpenBase()->GetRecord(number)->Complete());
 }
 
+TEST_P(Imap, MessagesThatTheUserHasPassedAreNotFetched) {
+    Other("for name in 'abcd': add('INBOX', name)");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto parts = engine->service->GetRemoteParts();
+    std::atomic<bool> hasGoneOn = false;
+    const auto choose = [&](const std::string& subject, bool isPassed) {
+        return std::async(std::launch::async, [&, isPassed, number = Find(Inbox(), subject).front()] {
+            const StoppableReads stoppable([&, isPassed] { return isPassed && hasGoneOn; });
+            return parts->FetchText(*Inbox().Handle(), number);
+        });
+    };
+    const auto isComplete = [&](const char* subject) {
+        return Inbox().Handle()->OpenBase()->GetRecord(Find(Inbox(), subject).front())->Complete();
+    };
+    const auto account = engine->service->Locate(*Inbox().Handle()).account;
+    const auto countQueued = [&] { return account->GetSession()->GetSnapshot().queued.size(); };
+    link->HoldWhenServerSends("BODY[]");
+    auto begun = choose("a", true);
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    const std::size_t before = countQueued();
+    auto passed = choose("b", true), shared = choose("c", true);
+    ASSERT_TRUE(Eventually([&] { return countQueued() == before + 2; }));
+    auto answered = choose("c", false), last = choose("d", false); // The user replies to one of them.
+    ASSERT_TRUE(Eventually([&] { return countQueued() == before + 3; }));
+    hasGoneOn = true;
+    EXPECT_TRUE(Eventually([&] { return passed.wait_for(0s) == std::future_status::ready; }));
+    link->Release();
+    EXPECT_FALSE(passed.get());
+    for (auto* text : {&begun, &shared, &answered, &last}) EXPECT_TRUE(text->get());
+    EXPECT_FALSE(isComplete("b"));
+    for (const char* subject : {"a", "c", "d"}) EXPECT_TRUE(isComplete(subject)) << subject;
+}
+
 TEST_P(Imap, AnAttachmentArrivesInPiecesBetweenOtherWork) {
     Other(R"(
 from email.message import EmailMessage

@@ -19,6 +19,7 @@
 #include "organizer/TimeUtil.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
+#include "store/msgbase/StoppableReads.h"
 #include "support/CheckCommands.h"
 #include "support/KeepingFocus.h"
 #include "support/Modal.h"
@@ -169,6 +170,30 @@ TEST_F(Viewer, ShowsAReplyAndFindsInIt) {
     QTest::keyClick(&search, Qt::Key_F, Qt::ControlModifier);
     EXPECT_FALSE(search.isVisible());
     EXPECT_THAT(services_->store.History(*account_)->GetHistory("SearchText"), ElementsAre("SATUR"));
+}
+
+TEST_F(Viewer, AMessageThatTheUserHasPassedIsNotWaitedFor) {
+    struct Server final : RemoteParts {
+        Status FetchText(FolderHandle&, MessageNumber) const override {
+            isAsked = true;
+            wasStopped = bool(WaitUntil([] { return !CheckStop(); }, std::chrono::seconds(20)));
+            return Error(ErrorKind::Cancelled, {});
+        }
+        Result<std::shared_ptr<const ByteFile>> Fetch(FolderHandle&, const MessageRecord&,
+                                                      const std::string&) const override {
+            return Error(ErrorKind::NotFound, {});
+        }
+        mutable std::atomic<bool> isAsked = false, wasStopped = false;
+    };
+    const auto server = std::make_shared<Server>();
+    std::shared_ptr<const RemoteParts> remote = server;
+    const auto offer = services_->interfaces.Provide(remote);
+    NewMessage header = NewMessage::FromBytes(kHeader);
+    header.flags = MessageFlag::HeaderOnly;
+    ASSERT_TRUE(FocusMessage(*services_, Store(header)));
+    ASSERT_TRUE(Eventually([&] { return server->isAsked.load(); }));
+    Show(std::string(kHeader) + "\r\nThe next one.");
+    EXPECT_TRUE(Eventually([&] { return server->wasStopped.load(); }));
 }
 
 TEST_F(Viewer, ShiftFindsThePreviousMatch) {

@@ -19,6 +19,7 @@
 #include "net/Wait.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/PurgeGuard.h"
+#include "store/msgbase/StoppableReads.h"
 #include "store/msgbase/TextNames.h"
 #include "store/tracking/ServerMoves.h"
 
@@ -605,7 +606,11 @@ Status ImapService::Fetch(const FolderHandle& folder, std::span<const MessageNum
     const auto task = std::make_shared<Fetching>(
         numbers.size() == 1 ? Fetching::ForViewer() : Fetching::ForExport(), *place.account, place.mirror,
         std::vector(numbers.begin(), numbers.end()), onlyText ? Content::Text : Content::Whole);
-    if (std::this_thread::get_id() != mainThread_) return place.account->Run(task, Trigger::MessageContent);
+    if (std::this_thread::get_id() != mainThread_)
+        return place.account->Run(task, Trigger::MessageContent, [&task] {
+            if (!CheckStop()) task->Withdraw();
+            return false;
+        });
     // The main thread must not wait. It learns of the text through the folder's change notice.
     place.account->Add(task, Trigger::MessageContent);
     return Error(ErrorKind::Busy, GetLng(NamedText::ImapBeingFetched));

@@ -38,6 +38,14 @@ void TImapCmdTask::Finish(const Status& outcome, bool onlyIfWaiting) {
     for (const Task& each : absorbed) each->Finish(outcome);
 }
 
+void TImapCmdTask::Withdraw() {
+    std::unique_lock lock(mutex_);
+    if (phase_ != Phase::Waiting || !absorbed_.empty()) return;
+    isCancelled_ = true; // From now on, it absorbs nothing.
+    lock.unlock();
+    Finish(net::AbortError(), true);
+}
+
 Status TImapCmdTask::Wait(const std::function<bool()>& mustStop) { return Wait(mustStop, false); }
 
 Status TImapCmdTask::WaitUnlessStopped(const std::function<bool()>& mustStop) { return Wait(mustStop, true); }

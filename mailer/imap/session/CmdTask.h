@@ -77,6 +77,8 @@ public:
     // The same, but does not wait for a cancelled task, which must keep everything that it uses.
     Status WaitUnlessStopped(const std::function<bool()>& mustStop);
     void Cancel() { isCancelled_ = true; }
+    // Ends the task, unless it has started or others wait for it, too.
+    void Withdraw();
     // Returns whether the server may have received a command that must not be repeated blindly.
     bool MayHaveChangedServer() const { return mayHaveChangedServer_; }
     // Call it before queuing. The task is not given up while the server is away.

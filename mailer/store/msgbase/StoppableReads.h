@@ -8,8 +8,8 @@
 namespace mailer {
 
 // While this exists, TUnixMsgBase::ForEach fails with Cancelled on this thread as soon as `mustStop` returns
-// true, even while it checks the index or skips messages, and so does the download of an attachment. Use it
-// where nothing depends on a complete result.
+// true, even while it checks the index or skips messages, and so do the download of an attachment and that of
+// messages which has not begun. Use it where nothing depends on a complete result.
 class StoppableReads {
 public:
     explicit StoppableReads(std::function<bool()> mustStop);
