@@ -168,12 +168,12 @@ TEST_F(MessageList, PressingDeleteQuicklyTakesEachMessageOnce) {
         if (number % 3 == 0) QCoreApplication::processEvents();
         expected.push_back("No. " + std::to_string(number));
     }
-    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 20; }));
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetOfferedCount() == 20; }));
     EXPECT_EQ(SubjectsIn(**services->store.MakeFolder("Trash", *account)), expected);
     EXPECT_EQ(frame->CurrentMessage(), Id(15));
 }
 
-// The row of a deleted message stays until the server has answered, which here is never between two keys.
+// A deleted message stays in its folder until the server has answered, which here is never between two keys.
 TEST_F(MessageList, TheFocusPassesOverMessagesThatAreLeaving) {
     const auto press = [this](Qt::Key key) {
         QTest::keyClick(&frame->Tree(), key);
@@ -194,24 +194,19 @@ TEST_F(MessageList, TheFocusPassesOverMessagesThatAreLeaving) {
     press(Qt::Key_End);
     EXPECT_EQ(press(Qt::Key_Delete), Id(2));
     EXPECT_EQ(press(Qt::Key_End), Id(2)); // There is nothing beyond the last row.
-    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 4; }));
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetOfferedCount() == 4; }));
     EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("No. 2", "No. 3", "No. 5", "No. 7"));
 
-    // A collapsed conversation stays within reach as long as any of its messages stays.
+    // A reply stays within reach when the message above it leaves.
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
     Add({Letter(8, ""), Letter(9, "8")});
-    TXTVNodes& nodes = frame->Tree().Nodes();
-    const TreeNode first = frame->Model().NodeOf(KeyOf(Id(8)));
-    nodes.Expand(first);
+    frame->Tree().Nodes().Expand(frame->Model().NodeOf(KeyOf(Id(8))));
     frame->SelectMessage(Id(8));
     EXPECT_EQ(press(Qt::Key_Delete), Id(9));
     EXPECT_EQ(press(Qt::Key_Left), Id(9));
-    nodes.Collapse(first);
     const MessageId below = press(Qt::Key_Down);
-    EXPECT_EQ(press(Qt::Key_Up), Id(8));
-    frame->SelectMessage(Id(9));
+    EXPECT_EQ(press(Qt::Key_Up), Id(9));
     EXPECT_EQ(press(Qt::Key_Delete), below);
-    nodes.Collapse(first);
     EXPECT_EQ(press(Qt::Key_Up), below);
 }
 
@@ -1075,7 +1070,7 @@ TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected)
         WhenOpen([answer](QWidget& question) { WindowHand(question).Click(answer); });
         frame->Fire("MessageDelete"_id);
     }
-    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetOfferedCount() == 2; }));
     EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("3", "4"));
     EXPECT_TRUE(Read(4)->record.Unread());
 }
@@ -1480,6 +1475,18 @@ TEST_F(MessageList, ParkedMessagesAreDeletedAfterYesInEitherMode) {
     inbox->Set(FolderProperty::DeleteMode, int(DeleteMode::MarkOnly));
     deleteAndConfirm(2);
     EXPECT_TRUE(Soon([&] { return !Read(2)->record.Live(); }));
+}
+
+// A slow server may take seconds. Rows that go only then move others under the pointer.
+TEST_F(MessageList, MessagesAreHiddenAsSoonAsTheyAreBeingDeleted) {
+    AddNumbered(3);
+    frame->SelectMessage(Id(2));
+    frame->Fire("MessageDelete"_id);
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 2u);
+    EXPECT_NE(frame->CurrentMessage(), Id(2));
+    frame->Model().TakeBack({Id(2)});
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 3u);
+    EXPECT_EQ(frame->CurrentMessage(), Id(2));
 }
 
 TEST_F(MessageList, AGroupIsDeletedOnlyAfterYes) {

@@ -272,6 +272,11 @@ bool TXTMessages::ShowsNewest() const {
 
 void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious) {
     for (const MessageId message : messages) leaving_.insert(KeyOf(message));
+    PassFocusOver(messages, focusPrevious);
+    ShowOrHide(messages);
+}
+
+void TXTMessages::PassFocusOver(const std::vector<MessageId>& messages, bool focusPrevious) {
     const TreeNode focused = nodes_.GetFocused();
     const ListEntry* current = FirstEntryAt(focused);
     if (!current || !leaving_.contains(current->Key())) return;
@@ -384,7 +389,14 @@ void TXTMessages::LeaveFocusUnselected(MessageKey taken) {
 void TXTMessages::UnmarkLeaving(const std::vector<MessageId>& messages) {
     std::size_t count = 0;
     for (const MessageId message : messages) count += leaving_.erase(KeyOf(message));
-    if (count > 0) changed.Notify();
+    if (count > 0) ShowOrHide(messages);
+}
+
+void TXTMessages::ShowOrHide(const std::vector<MessageId>& messages) {
+    std::vector<MessageKey> keys;
+    for (const MessageId message : messages) keys.push_back(KeyOf(message));
+    if (isBuilding_) changedDuringBuild_.insert(changedDuringBuild_.end(), keys.begin(), keys.end());
+    if (rows_) Synchronise(keys);
 }
 
 }

@@ -76,7 +76,7 @@ void ShowEmptyState(TXTreeView& tree, const TXTMessages& model, const Services& 
         tree.SetEmptyState(Glyph("network_connect", GlyphTone::Grey), missing);
     else if (model.IsBusy())
         tree.SetEmptyState({}, {});
-    else if (model.GetOfferedCount() == 0)
+    else if (model.GetOfferedCount() == 0 || model.GetQuickFilter().empty())
         tree.SetEmptyState(Glyph("mail_message", GlyphTone::Grey), Lng(NamedText::ListIsEmpty));
     else
         tree.SetEmptyState(Glyph("view_filter", GlyphTone::Grey), Lng(NamedText::ListHasNoMatches));
@@ -482,7 +482,7 @@ void TMessageListFrame::MoveToUnread(Move move) {
     if (MoveTo(move)) return;
     const TMLHolders::Holder& holder = model_->Holder();
     const auto isHidden = [this](const auto& entry) {
-        return entry->IsUnread() && !model_->NodeOf(entry->Key());
+        return entry->IsUnread() && !model_->NodeOf(entry->Key()) && !model_->IsLeaving(IdOf(entry->Key()));
     };
     if (holder && tabs_->IsSearchSelected() && ShowsSource() &&
         std::ranges::any_of(holder->GetEntries(), isHidden)) {

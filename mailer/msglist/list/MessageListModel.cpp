@@ -204,6 +204,8 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
         shape_, filter_, holder_ ? holder_->GetEntries() : Entries(), rows_ ? rows_->Orders() : TextOrders(),
         expandAll_, holder_ && holder_->IsPartial() ? holder_->GetNewestOfPart() : 0,
         keepFocusedMessage && !arrived_.empty()});
+    if (!leaving_.empty())
+        std::erase_if(build->entries, [this](const auto& entry) { return leaving_.contains(entry->Key()); });
     MailStore& store = services_.store;
     build->shape.now = services_.clock.NowSeconds();
     build->shape.texts = texts_;
@@ -436,7 +438,7 @@ void TXTMessages::Synchronise(const std::vector<MessageKey>& keys) {
         const MessageKey focused = FocusedKey();
         std::size_t removals = 0;
         for (const MessageKey key : keys) {
-            const Ref<const ListEntry> entry(holder_->Find(key));
+            const Ref<const ListEntry> entry(leaving_.contains(key) ? nullptr : holder_->Find(key));
             const ListRows::RowId row = rows_->Find(key);
             if (row && entry)
                 isInPlace &= rows_->Replace(row, entry);

@@ -124,8 +124,9 @@ public:
     // Returns the focused message, or else the one that will be as soon as it is listed; 0 if there is none.
     MessageKey GetExpectedFocus() const;
 
-    // Notes that the messages are being deleted or moved away, and selects the nearest other message. So a
-    // repeated command reaches the next message, however long the action takes.
+    // Notes that the messages are being deleted or moved away, hides them, and selects the nearest other one.
+    // So a repeated command reaches the next message, however long the action takes, and no row moves under
+    // the pointer when it ends.
     void MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious);
     bool IsLeaving(MessageId message) const { return leaving_.contains(KeyOf(message)); }
     // For messages that are not leaving any more. Those that have stayed are selected again if the user has
@@ -194,7 +195,10 @@ private:
     bool IsRemovalExpected(MessageKey key) const;
     // Whether all messages that the row represents are leaving.
     bool IsRowLeaving(TreeNode row) const;
+    void PassFocusOver(const std::vector<MessageId>& messages, bool focusPrevious);
     void PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving);
+    // Updates the rows of messages that are leaving now, or not any more.
+    void ShowOrHide(const std::vector<MessageId>& messages);
     void UnmarkLeaving(const std::vector<MessageId>& messages);
     void SelectReturned(const std::vector<MessageKey>& keys);
     void LeaveFocusUnselected(MessageKey taken);
