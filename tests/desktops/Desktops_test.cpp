@@ -1,9 +1,14 @@
 // What depends on the window manager. scripts/desktops.sh runs these tests on each desktop that is installed.
 
 #include <QAction>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
 #include <QMenu>
 #include <QPushButton>
 #include <QSystemTrayIcon>
+#include <QThread>
 #include <atomic>
 #include <chrono>
 
@@ -14,6 +19,7 @@
 #include "msglist/ticker/TickerFilter.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
+#include "ui/base/Colors.h"
 #include "ui/base/Desktop.h"
 
 namespace mailer {
@@ -78,6 +84,41 @@ TEST_F(Desktop, TheWindowComesBackFromTheTrayAndStays) {
             ASSERT_TRUE(Comes(window)) << round << "." << &putAway - ways;
             EXPECT_EQ(hidden.count, ++expected) << round << "." << &putAway - ways;
         }
+}
+
+// Stands in for the service that tells programs about the desktop's look.
+class Portal final : public QDBusVirtualObject {
+public:
+    std::atomic<unsigned> colorScheme = 0;
+
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& question, const QDBusConnection& bus) override {
+        const QDBusVariant answer(QVariant::fromValue(QDBusVariant(colorScheme.load())));
+        return bus.send(question.createReply(QVariant::fromValue(answer)));
+    }
+};
+
+TEST_F(Desktop, ItsDarkStyleIsFollowed) {
+    const QString path = "/org/freedesktop/portal/desktop";
+    QDBusConnection bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "portal");
+    if (!bus.registerService("org.freedesktop.portal.Desktop")) GTEST_SKIP() << "the real service runs";
+    Portal portal;
+    QThread thread; // The program waits for the answer.
+    portal.moveToThread(&thread);
+    thread.start();
+    EXPECT_TRUE(bus.registerVirtualObject(path, &portal));
+    for (const bool isDark : {true, false}) {
+        portal.colorScheme = isDark;
+        QDBusMessage change =
+            QDBusMessage::createSignal(path, "org.freedesktop.portal.Settings", "SettingChanged");
+        change << "org.freedesktop.appearance" << "color-scheme"
+               << QVariant::fromValue(QDBusVariant(unsigned(isDark)));
+        EXPECT_TRUE(bus.send(change));
+        EXPECT_TRUE(Soon([&] { return IsDark(QApplication::palette()) == isDark; })) << isDark;
+    }
+    QDBusConnection::disconnectFromBus("portal");
+    thread.quit();
+    thread.wait();
 }
 
 TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {

@@ -3,19 +3,30 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusReply>
+#include <QDBusServiceWatcher>
 #include <QDBusVariant>
 #include <QSystemTrayIcon>
+#include <QTimer>
 #include <QWidget>
 #include <algorithm>
 #include <charconv>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "ui/base/XAtom.h"
 
 namespace mailer {
 namespace {
+
+constexpr int kTimeoutMs = 300;
+
+// Where desktops tell all programs about their look.
+constexpr char kPortal[] = "org.freedesktop.portal.Desktop",
+               kPortalPath[] = "/org/freedesktop/portal/desktop",
+               kPortalSettings[] = "org.freedesktop.portal.Settings",
+               kAppearance[] = "org.freedesktop.appearance", kColorScheme[] = "color-scheme";
 
 // Returns null unless the program runs on X11.
 xcb_connection_t* XConnection() {
@@ -25,7 +36,6 @@ xcb_connection_t* XConnection() {
 
 // Returns whether the tray's service has a panel that shows icons; nothing if it does not answer.
 std::optional<bool> AskTrayService() {
-    constexpr int kTimeoutMs = 300;
     const QString watcher = QStringLiteral("org.kde.StatusNotifierWatcher");
     QDBusMessage question = QDBusMessage::createMethodCall(watcher, QStringLiteral("/StatusNotifierWatcher"),
                                                            QStringLiteral("org.freedesktop.DBus.Properties"),
@@ -46,6 +56,29 @@ Tray FindTray() {
     if (!hasPanel) return Tray::Hangs;
     mayAskQt = mayAskQt || WindowsMayChoosePlace() || *hasPanel;
     return mayAskQt && QSystemTrayIcon::isSystemTrayAvailable() ? Tray::Shown : Tray::Missing;
+}
+
+bool PrefersDarkWindows() {
+    constexpr unsigned kDark = 1;
+    QDBusMessage question = QDBusMessage::createMethodCall(kPortal, kPortalPath, kPortalSettings, "Read");
+    question << kAppearance << kColorScheme;
+    question.setAutoStartService(false);
+    const QDBusReply<QDBusVariant> answer =
+        QDBusConnection::sessionBus().call(question, QDBus::Block, kTimeoutMs);
+    // The value is a variant within a variant.
+    return answer.isValid() && answer.value().variant().value<QDBusVariant>().variant().toUInt() == kDark;
+}
+
+void WatchDarkPreference(std::function<void()> changed) {
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    auto* timer = new QTimer(qApp);
+    timer->setSingleShot(true);
+    timer->callOnTimeout(std::move(changed));
+    const auto* watcher =
+        new QDBusServiceWatcher(kPortal, bus, QDBusServiceWatcher::WatchForRegistration, timer);
+    QObject::connect(watcher, &QDBusServiceWatcher::serviceRegistered, timer, qOverload<>(&QTimer::start));
+    bus.connect(kPortal, kPortalPath, kPortalSettings, "SettingChanged", {kAppearance, kColorScheme}, {},
+                timer, SLOT(start()));
 }
 
 // Qt adds its own states to those that a hidden window has. It offers the focus to each window, also to one

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QGuiApplication>
+#include <functional>
 #include <string_view>
 
 class QWidget;
@@ -18,6 +19,11 @@ enum class Tray { Shown, Missing, Hangs };
 // new icon blocks for 25 seconds.
 Tray FindTray();
 inline bool HasTray() { return FindTray() == Tray::Shown; }
+
+// Returns whether the user has asked the desktop for dark windows. Qt knows only the colours of its theme.
+bool PrefersDarkWindows();
+// Calls the function whenever that may have changed.
+void WatchDarkPreference(std::function<void()> changed);
 
 // Keeps a window out of X11 task bars and lists of windows. Call it each time before the window is shown.
 void KeepOutOfTaskBar(QWidget& window);

@@ -8,8 +8,10 @@
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <algorithm>
+#include <mutex>
 
 #include "ui/base/Colors.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/Glyphs.h"
 
 namespace mailer {
@@ -138,11 +140,20 @@ const std::vector<std::string>& ThemeNames() {
 
 void ApplyTheme(const std::string& name) {
     static const QString kDesktopStyle = QApplication::style()->name();
+    static bool followsDesktop = false;
+    static std::once_flag watched;
+    std::call_once(watched, WatchDarkPreference, [] {
+        if (followsDesktop) ApplyTheme("Default");
+    });
     const bool isOwn = name == "Light" || name == "Dark";
     // The desktop's style may ignore the palette, so our own colours need our own style.
     const bool isFusion = kDesktopStyle.compare(QStringLiteral("fusion"), Qt::CaseInsensitive) == 0;
+    followsDesktop = !isOwn && isFusion;
     QApplication::setStyle(isOwn || isFusion ? new FlatStyle : QStyleFactory::create(kDesktopStyle));
     QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
+    // GNOME's dark style leaves the GTK theme light, from which Qt takes its colours.
+    if (followsDesktop && !IsDark(QApplication::palette()) && PrefersDarkWindows())
+        QApplication::setPalette(PaletteOf(kDark));
     // Clear buttons keep the icon of the colours in which they were made. Each is a widget of its own, which
     // is deleted here, so the fields are collected first.
     std::vector<QLineEdit*> fields;
