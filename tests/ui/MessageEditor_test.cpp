@@ -922,6 +922,19 @@ TEST_F(MessageEditor, EditsAsNewUnderTheNameOfTheUserAlone) {
     EXPECT_EQ(again.GetDraft().Get("From"), "alias@mail.test") << "The user has typed that.";
 }
 
+TEST_F(MessageEditor, ACopyOfADraftThatIsToBeEncryptedIsEncryptedToo) {
+    TMsgEditor& editor = Respond(Response::EditAsNew, {Receive(kLetter)});
+    editor.ChangeDraft([](Draft& draft) { draft.options.encrypt = true; });
+    Run(editor, "Draft"_id);
+    WaitForClose();
+    for (const Response response : {Response::EditAsNew, Response::Forward}) {
+        TMsgEditor& copy = Respond(response, {OnlyOutgoing().id});
+        EXPECT_TRUE(copy.GetDraft().options.encrypt);
+        copy.close();
+        WaitForClose();
+    }
+}
+
 TEST_F(MessageEditor, EditsAsNewWhatTheViewerShows) {
     const std::string field = std::string(kDecryptedField) + ": " + std::string(kSmimeName);
     for (const auto& [suffix, isHtml] : {std::pair(std::string_view(), true), {kUncheckedSuffix, false}}) {

@@ -1657,7 +1657,7 @@ TEST_F(MessageList, WhatMayHaveArrivedIsReleasedOnlyAfterYes) {
     EXPECT_TRUE(Soon([&] { return GetOutgoingState(Read(1)->record) == OutgoingState::Queued; }));
 }
 
-TEST_F(MessageList, ADraftWhoseAccountIsGoneIsNotReleased) {
+TEST_F(MessageList, ADraftThatOnlyItsEditorCanSendIsNotReleased) {
     inbox = services->store.Folders(*account).Outbox();
     services->selection.SelectFolder(inbox);
     NewMessage draft = NewMessage::FromBytes("From: ann@x.org\r\nTo: bob@x.org\r\nSubject: plans\r\n\r\n.");
@@ -1669,7 +1669,10 @@ TEST_F(MessageList, ADraftWhoseAccountIsGoneIsNotReleased) {
         draft.extra = extra;
         Add({draft});
     }
-    for (const MessageNumber number : {1, 2}) {
+    draft.extra.clear();
+    draft.extendedFlags = ExtendedFlag::AwaitsProtection;
+    Add({draft});
+    for (const MessageNumber number : {1, 2, 3}) {
         frame->SelectMessage(Id(number));
         std::string error;
         WhenOpen([&](QWidget& box) {

@@ -120,9 +120,10 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
         message.colour = old->record.colour;
         message.tags = TagsToKeep(previous, *old, assembled->file);
         message.memo = request.isDraft && !wasSent ? old->Memo() : WithoutSendNotes(old->Memo());
-        if (request.isDraft) message.extendedFlags = old->record.extendedFlags & ExtendedFlag::MayHaveArrived;
+        if (request.isDraft)
+            message.extendedFlags |= old->record.extendedFlags & ExtendedFlag::MayHaveArrived;
         // Another device may have sent it. The new version must not hide that from the user.
-        if (request.isDraft && IsGone(previous)) message.extendedFlags = ExtendedFlag::MayHaveArrived;
+        if (request.isDraft && IsGone(previous)) message.extendedFlags |= ExtendedFlag::MayHaveArrived;
     }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.
@@ -206,6 +207,9 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     message.flags = MessageFlag::Read;
     // The delay of a draft counts from the moment at which it is sent.
     if (request.isDraft) message.flags |= MessageFlag::Parked;
+    if (request.isDraft &&
+        (request.draft.options.sign || request.draft.options.encrypt || request.protection.encrypt))
+        message.extendedFlags = ExtendedFlag::AwaitsProtection;
     if (!request.isDraft && !delay.empty()) message.flags |= MessageFlag::Parked | MessageFlag::Delayed;
     action->mayQueue = !request.isDraft;
     if (request.draft.options.split) message.flags |= MessageFlag::SplitWanted;

@@ -248,6 +248,28 @@ TEST_F(Assembly, ASentMessageThatIsNotFiledYetIsKeptIfTheUserChangesIt) {
     EXPECT_FALSE((*outbox->GetMessage(changed))->record.Live()) << "Its next version replaces it.";
 }
 
+TEST_F(Assembly, ADraftThatIsToBeSignedOrEncryptedIsMarked) {
+    TTagManager tags(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    const MakerHelp maker{.clock = test.clock};
+    const EditorHooks hooks;
+    const DraftServices services{store, actions, maker, hooks, {}};
+    const auto session = std::make_shared<DraftSession>(services);
+    FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+    for (const auto& [sign, encrypt] : {std::pair(false, true), {true, false}, {false, false}}) {
+        const Draft draft{.account = ann, .options = {.sign = sign, .encrypt = encrypt}};
+        EXPECT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, DraftSession::Goal::Draft));
+        EXPECT_TRUE(WaitUntil([&] {
+            test.mainQueue.Drain();
+            return !session->IsBusy();
+        }));
+        const MessageNumber number = session->StoredCopy().number;
+        EXPECT_EQ((*outbox->GetMessage(number))->record.extendedFlags,
+                  sign || encrypt ? ExtendedFlag::AwaitsProtection : 0);
+    }
+}
+
 TEST_F(Assembly, TagsFromTheListCountUntilTheUserChangesTheLineOfTags) {
     TTagManager tags(test.files, test.folder.Path());
     TaskExecutor executor(test.mainQueue);

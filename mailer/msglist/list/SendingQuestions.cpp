@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <optional>
 #include <set>
 #include <string>
 #include <unordered_set>
@@ -112,6 +111,12 @@ private:
     std::vector<std::pair<std::string, std::uint32_t>> outboxes_;
 };
 
+// Returns why a draft must be opened before it is sent. Empty if it need not be.
+std::string ReasonToOpen(const TMailMessage& message) {
+    const bool awaits = message.record.extendedFlags & ExtendedFlag::AwaitsProtection;
+    return awaits ? FormatText(NamedText::ListDraftNeedsProtection, OnOneLine(message.Subject())) : "";
+}
+
 bool AskWhetherToSend(QWidget& owner, const std::string& text, const std::string& details) {
     Prompt question;
     question.text = text;
@@ -127,20 +132,21 @@ bool AskWhetherToSend(QWidget& owner, const std::string& text, const std::string
 void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& messages,
                       std::function<void()> send) {
     const auto doubtful = std::make_shared<Outgoing>(services.store);
-    const auto withoutAccount = std::make_shared<std::optional<std::string>>(); // the subject
+    const auto refusal = std::make_shared<std::string>();
     VisitMessages(
         services, owner, messages,
-        [doubtful, withoutAccount](MessageId id, const TMailMessage& message) {
+        [doubtful, refusal](MessageId id, const TMailMessage& message) {
             if (!message.record.Is(MessageFlag::Parked)) return;
             if (MayHaveArrived(message.record)) doubtful->Add(id, message);
             editor::Draft draft;
             editor::DecodeExtra(message.Get(MessageField::Extra), draft);
-            if (draft.needsAccount) *withoutAccount = message.Subject();
+            if (draft.needsAccount)
+                *refusal = FormatText(NamedText::ListDraftNeedsAccount, OnOneLine(message.Subject()));
+            else if (refusal->empty())
+                *refusal = ReasonToOpen(message);
         },
-        [&owner, doubtful, withoutAccount, send = std::move(send)](bool isComplete) {
-            if (*withoutAccount)
-                return ShowError(
-                    &owner, Error(FormatText(NamedText::ListDraftNeedsAccount, OnOneLine(**withoutAccount))));
+        [&owner, doubtful, refusal, send = std::move(send)](bool isComplete) {
+            if (!refusal->empty()) return ShowError(&owner, Error(*refusal));
             const std::size_t count = doubtful->messages.size();
             const auto asks = [&] {
                 return AskWhetherToSend(
@@ -201,6 +207,7 @@ void AskBeforeSendingAgain(Services& services, QWidget& owner, const MessageIds&
         Outgoing all;
         std::map<std::uint32_t, MessageIds> byOutbox;
         std::uint32_t folderWithoutOutbox = 0;
+        std::string refusal;
     };
     const auto found = std::make_shared<Found>(Outgoing{services.store});
     VisitMessages(
@@ -209,6 +216,7 @@ void AskBeforeSendingAgain(Services& services, QWidget& owner, const MessageIds&
                                                                        const TMailMessage& message) {
             const std::uint32_t own = outboxes.at(id.folder), outbox = own != 0 ? own : senders.Find(message);
             found->all.Add(id, message);
+            if (found->refusal.empty()) found->refusal = ReasonToOpen(message);
             if (outbox != 0)
                 found->byOutbox[outbox].push_back(id);
             else if (found->folderWithoutOutbox == 0)
@@ -216,6 +224,7 @@ void AskBeforeSendingAgain(Services& services, QWidget& owner, const MessageIds&
         },
         [&services, &owner, found, send = std::move(send)](bool isComplete) {
             if (!isComplete || found->all.messages.empty()) return;
+            if (!found->refusal.empty()) return ShowError(&owner, Error(found->refusal));
             if (const auto* folder = services.store.FindFolderByNumber(found->folderWithoutOutbox))
                 return ShowError(&owner,
                                  Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));

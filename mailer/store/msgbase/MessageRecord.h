@@ -62,6 +62,8 @@ inline constexpr std::uint64_t AnsweredByRule = 4;
 inline constexpr std::uint64_t WasSent = 8;
 // The sender gets no second confirmation if the user marks the message as unread and reads it again.
 inline constexpr std::uint64_t ReadingConfirmed = 16;
+// A draft whose text is signed or encrypted for its recipients only when the editor sends it.
+inline constexpr std::uint64_t AwaitsProtection = 32;
 // One flag for each of the first actions in a run of rules that may start again. The end of the run clears
 // them.
 inline constexpr std::uint64_t FirstRuleAction = std::uint64_t{1} << 32;
