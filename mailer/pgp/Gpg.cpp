@@ -223,8 +223,9 @@ Result<std::vector<Key>> Gpg::ListOwnKeys(std::stop_token stop) {
 }
 
 Result<std::vector<Key>> Gpg::Inspect(const BodyRef& data, std::stop_token stop) {
-    Result<std::vector<Key>> keys = List(
-        {.arguments = {"--dry-run", "--import-options=show-only", "--import"}, .input = data, .stop = stop});
+    // With --dry-run, gpg would fail until it has a folder of its own.
+    Result<std::vector<Key>> keys =
+        List({.arguments = {"--import-options=show-only", "--import"}, .input = data, .stop = stop});
     if (keys && keys->empty()) return Error(ErrorKind::Invalid, GetLng(NamedText::PgpNoKeysInData));
     return keys;
 }

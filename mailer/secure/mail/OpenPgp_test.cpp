@@ -310,6 +310,16 @@ TEST_F(OpenPgp, ProtectsForms) {
     ExpectFormsToWork({.openPgp = true});
 }
 
+TEST_F(OpenPgp, ShowsTheKeysOfAFileBeforeGnuPgWasEverUsed) {
+    peers.MakePeerKey("Bob", "bob@x.org");
+    const std::string home = std::getenv("HOME");
+    ::setenv("HOME", peers.Path("").c_str(), 1);
+    ::unsetenv("GNUPGHOME");
+    const Result<std::vector<pgp::Key>> keys = mail.Gpg().Inspect(BodyOfPath(peers.Path("Bob.asc")));
+    ::setenv("HOME", home.c_str(), 1);
+    EXPECT_TRUE(keys && keys->at(0).Names("bob@x.org"));
+}
+
 TEST_F(OpenPgp, ManagesKeys) {
     Begin();
     const pgp::Key own = (*mail.Gpg().ListKeys({"ann@x.org"})).at(0);
