@@ -557,7 +557,7 @@ TEST_P(Imap, MaintenanceReportsHowManyFoldersWait) {
                                                      "Compacting Folders", "1 IMAP folder in the queue"}));
 }
 
-TEST_P(Imap, DecryptedMailIsUploadedOnlyIfTheUserAllowsIt) {
+TEST_P(Imap, WhatShouldBeEncryptedIsUploadedOnlyIfTheUserAllowsIt) {
     TMailFolder& box = Mailbox("Box");
     TMailFolder& local = *engine->Tree().Trash();
     const std::string mail = "X-Jox-Decrypted: S/MIME\r\n" + Text("a");
@@ -581,6 +581,12 @@ TEST_P(Imap, DecryptedMailIsUploadedOnlyIfTheUserAllowsIt) {
     const auto again = engine->actions.CreateMsgCopyAction(local, box, Find(local), {.move = true});
     again->askUser = [](const std::string&) { return true; };
     EXPECT_TRUE(engine->Run(again).AllDone());
+    EXPECT_EQ(OnServer("Box"), "a:");
+
+    NewMessage draft = NewMessage::FromBytes(Text("b"));
+    draft.extendedFlags = ExtendedFlag::PlainSecret;
+    ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(draft));
+    EXPECT_EQ(Move(local, box).failed.size(), 1u);
     EXPECT_EQ(OnServer("Box"), "a:");
 }
 

@@ -210,6 +210,8 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     if (request.isDraft &&
         (request.draft.options.sign || request.draft.options.encrypt || request.protection.encrypt))
         message.extendedFlags = ExtendedFlag::AwaitsProtection;
+    if (request.isDraft && request.draft.options.encrypt && !request.protection.encrypt)
+        message.extendedFlags |= ExtendedFlag::PlainSecret;
     if (!request.isDraft && !delay.empty()) message.flags |= MessageFlag::Parked | MessageFlag::Delayed;
     action->mayQueue = !request.isDraft;
     if (request.draft.options.split) message.flags |= MessageFlag::SplitWanted;

@@ -257,7 +257,10 @@ TEST_F(Assembly, ADraftThatIsToBeSignedOrEncryptedIsMarked) {
     const DraftServices services{store, actions, maker, hooks, {}};
     const auto session = std::make_shared<DraftSession>(services);
     FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
-    for (const auto& [sign, encrypt] : {std::pair(false, true), {true, false}, {false, false}}) {
+    using namespace ExtendedFlag;
+    const std::tuple<bool, bool, std::uint64_t> cases[] = {
+        {false, true, AwaitsProtection | PlainSecret}, {true, false, AwaitsProtection}, {false, false, 0}};
+    for (const auto& [sign, encrypt, flags] : cases) {
         const Draft draft{.account = ann, .options = {.sign = sign, .encrypt = encrypt}};
         EXPECT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, DraftSession::Goal::Draft));
         EXPECT_TRUE(WaitUntil([&] {
@@ -265,8 +268,7 @@ TEST_F(Assembly, ADraftThatIsToBeSignedOrEncryptedIsMarked) {
             return !session->IsBusy();
         }));
         const MessageNumber number = session->StoredCopy().number;
-        EXPECT_EQ((*outbox->GetMessage(number))->record.extendedFlags,
-                  sign || encrypt ? ExtendedFlag::AwaitsProtection : 0);
+        EXPECT_EQ((*outbox->GetMessage(number))->record.extendedFlags, flags);
     }
 }
 

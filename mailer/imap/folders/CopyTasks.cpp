@@ -554,7 +554,7 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
       target_(account, std::move(target)),
       messages_(std::move(messages)),
       transfers_(messages_.size()) {
-    std::optional<bool> mayUploadDecrypted;
+    std::optional<bool> mayUploadSecrets;
     for (std::size_t i = 0; i < messages_.size(); ++i) {
         NewMessage& message = messages_[i];
         if (message.received == TimeOf(0)) message.received = account.Context().transfer.clock.NowSeconds();
@@ -562,13 +562,13 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
         const auto raw =
             isEmpty ? Error(GetLng(NamedText::ImapEmptyMessage)) : WithNetworkLineEnds(message.raw);
         const auto parsed = raw ? ParseRFCMessage(message.raw = *raw) : raw.error();
-        const bool isDecrypted = parsed && !parsed->Headers().Raw(kDecryptedField).empty();
-        if (isDecrypted && !mayUploadDecrypted)
-            mayUploadDecrypted =
-                askUser && askUser(FormatText(NamedText::ImapAskDecrypted,
-                                              OnOneLine(target_.GetMirror()->DisplayName())));
-        if (isDecrypted && !*mayUploadDecrypted)
-            Fail(transfers_[i], askUser ? std::string() : GetLng(NamedText::ImapDecryptedRefused));
+        const bool isSecret = message.extendedFlags & ExtendedFlag::PlainSecret ||
+                              (parsed && !parsed->Headers().Raw(kDecryptedField).empty());
+        if (isSecret && !mayUploadSecrets)
+            mayUploadSecrets = askUser && askUser(FormatText(NamedText::ImapAskSecret,
+                                                             OnOneLine(target_.GetMirror()->DisplayName())));
+        if (isSecret && !*mayUploadSecrets)
+            Fail(transfers_[i], askUser ? std::string() : GetLng(NamedText::ImapSecretRefused));
         else if (parsed)
             transfers_[i] = {parsed->Headers().MessageId(), message.raw->Size().ValueOr(0), message.received,
                              !parsed->Headers().Raw("Bcc").empty()};

@@ -128,8 +128,9 @@ private:
 // Uploads messages with APPEND and files the same bytes in the local copy.
 class TImapStoreTask final : public TImapCmdTask {
 public:
-    // `askUser` allows or refuses to upload decrypted mail, which everybody who can read the server's files
-    // could then read. If it is empty, such messages fail. What the user has refused fails without a reason.
+    // `askUser` allows or refuses to upload decrypted mail and drafts that are to be encrypted, which
+    // everybody who can read the server's files could then read. If it is empty, such messages fail. What the
+    // user has refused fails without a reason.
     TImapStoreTask(Traits traits, ImapAccount& account, Mirror target, std::vector<NewMessage> messages,
                    const std::function<bool(const std::string& question)>& askUser);
 

@@ -64,6 +64,8 @@ inline constexpr std::uint64_t WasSent = 8;
 inline constexpr std::uint64_t ReadingConfirmed = 16;
 // A draft whose text is signed or encrypted for its recipients only when the editor sends it.
 inline constexpr std::uint64_t AwaitsProtection = 32;
+// The plain text of a draft that is to be encrypted. On a server, others could read it.
+inline constexpr std::uint64_t PlainSecret = 64;
 // One flag for each of the first actions in a run of rules that may start again. The end of the run clears
 // them.
 inline constexpr std::uint64_t FirstRuleAction = std::uint64_t{1} << 32;
