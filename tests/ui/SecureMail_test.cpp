@@ -492,6 +492,25 @@ TEST_F(SecureMailWindows, TheTextCommandsKeepEveryCharacter) {
     EXPECT_TRUE(again.GetDraft().options.encrypt && again.GetDraft().options.sign);
 }
 
+TEST_F(SecureMailWindows, AFileBesideAnEncryptedTextLeavesReadablyOnlyAfterYes) {
+    ExchangeKeys();
+    peers.Write("photo.jpg", "photo");
+    for (const std::string name : {"Bob.asc", "photo.jpg"}) {
+        TMsgEditor& editor = Compose({});
+        editor.Commands().FindProperty("GPEncryptText"_id)->Fire();
+        editor.Attachments().AttachFiles({peers.Path(name)});
+        ASSERT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
+        if (name == "photo.jpg") {
+            steps.Click("b2");
+            editor.Commands().FindProperty("Store"_id)->Fire();
+            EXPECT_TRUE(steps.Done());
+            EXPECT_THAT(RawIn(Folders().Outbox()), SizeIs(1));
+            steps.Yes();
+        }
+        Finish("Store"_id);
+    }
+}
+
 TEST_F(SecureMailWindows, FilesThatWereSignedOrEncryptedBeforeArePassedOnAsTheyAre) {
     peers.MakeCertificate("Bob", "bob@mail.test");
     const auto file = [&](const std::string& name, const std::string& command) {

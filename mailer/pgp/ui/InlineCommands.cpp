@@ -1,7 +1,11 @@
 #include "pgp/ui/InlineCommands.h"
 
+#include <algorithm>
+
 #include "addrbook/AddressBooks.h"
 #include "addrbook/ui/forms/Forms.h"
+#include "core/Ascii.h"
+#include "editor/EditorStoring.h"
 #include "editor/MsgEditor.h"
 #include "pgp/TextNames.h"
 #include "pgp/ui/KeyManager.h"
@@ -25,6 +29,12 @@ Result<secure::PlainMessage> AddressingOf(const editor::Draft& draft, const temp
     return file ? secure::PlainMessage::Read(*file, *draft.account, *help.books) : file.error();
 }
 
+// Such a file is encrypted already, or a key or signature.
+bool IsOpenPgpFile(const editor::DraftAttachment& attachment) {
+    const std::string& name = attachment.part->fileName;
+    return EndsWithNoCase(name, ".asc") || EndsWithNoCase(name, ".gpg") || EndsWithNoCase(name, ".pgp");
+}
+
 }
 
 const Command<InlineCommands> InlineCommands::kCommands[] = {
@@ -44,6 +54,15 @@ InlineCommands::InlineCommands(editor::TMsgEditor& editor, Gpg& gpg, PgpProtecto
       runner_(*this, editor.Commands(), kCommands) {
     connect(&editor, &editor::TMsgEditor::StateChanged, this, [this] { runner_.UpdateEnabled(); });
     runner_.UpdateEnabled();
+    editor.Storing().checksBeforeSending.push_back([this] { return ConfirmReadableFiles(); });
+}
+
+// The files may have been attached after the text was encrypted.
+bool InlineCommands::ConfirmReadableFiles() const {
+    const editor::Draft draft = editor_.GetDraft();
+    return std::ranges::all_of(draft.attachments, IsOpenPgpFile) || draft.options.encrypt ||
+           !editor_.Body().GetText().trimmed().startsWith(QLatin1String("-----BEGIN PGP MESSAGE-----")) ||
+           addrbook::Confirm(&editor_, GetLng(NamedText::PgpAskReadableFiles), Buttons::YesNo);
 }
 
 bool InlineCommands::HasSelection(NameId) const { return editor_.Body().HasSelection(); }

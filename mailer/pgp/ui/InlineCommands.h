@@ -22,6 +22,7 @@ private:
     void ShowKeys(TProperty&);
     void ShowSettings(TProperty&);
     bool HasSelection(NameId) const;
+    bool ConfirmReadableFiles() const;
 
     editor::TMsgEditor& editor_;
     Gpg& gpg_;
