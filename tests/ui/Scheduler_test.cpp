@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QCloseEvent>
 #include <QComboBox>
+#include <QDateEdit>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -657,6 +658,23 @@ TEST_F(SchedulerTest, TheEditorChangesOnlyWhatItShows) {
     for (const TDataContainer::Entry& entry : event.Entries())
         EXPECT_TRUE(entry.id == E::DailyTime.number || saved.GetText(entry.id) == event.GetText(entry.id))
             << entry.id;
+}
+
+TEST_F(SchedulerTest, AYearlyEventMovesWithItsStart) {
+    OpenEventEditor(Context(), MakeNewEvent(Context().events, Context().Now() + days(2)));
+    auto& editor = *FindWindow<TEventEdit>("EventEdit");
+    editor.findChild<QCheckBox*>("cbRepeat")->setChecked(true);
+    editor.findChild<QComboBox*>("cbRepeatType")->setCurrentIndex(int(TimeUnit::Years));
+    WindowHand(editor).Click("bOK");
+    ASSERT_THAT(Events(), SizeIs(1));
+    const EventTime start = Events().front()->GetStart();
+    OpenEventEditor(Context(), *Events().front());
+    auto& opened = *FindWindow<TEventEdit>("EventEdit");
+    auto* date = opened.findChild<QDateEdit*>("dtStart");
+    date->setDate(date->date().addDays(1));
+    WindowHand(opened).Click("bOK");
+    ASSERT_THAT(Events(), SizeIs(1));
+    EXPECT_EQ(Recurrence(*Events().front(), {}).NextOccurrence(start), start + days(1));
 }
 
 TEST_F(SchedulerTest, AnOpenEditorDoesNotUndoTheRenamingOfAnAccount) {

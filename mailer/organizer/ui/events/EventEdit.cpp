@@ -268,7 +268,7 @@ void TEventEdit::Update() {
     const EventTime start = ReadTime(*general_, "dtStartTime"), before = std::exchange(shownStart_, start);
     if (start == before) return;
     frame_->FollowStart(before, start);
-    if (!event_.Get(E::Recurring)) recurrence_.FollowStart(before, start);
+    recurrence_.FollowStart(before, start);
 }
 
 void TEventEdit::EditNotification() {
