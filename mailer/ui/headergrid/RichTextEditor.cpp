@@ -105,20 +105,32 @@ void TXTRichTextEditor::dragEnterEvent(QDragEnterEvent* event) {
     QTextEdit::dragEnterEvent(event);
 }
 
+// Extends the selection to the quoted name that it ends in, if any.
+void TXTRichTextEditor::SelectQuotedName() {
+    static const QRegularExpression kQuoted(R"("(?:[^"\\]|\\.)*")");
+    const TextSpan selected = Selection();
+    for (const QRegularExpressionMatch& name : kQuoted.globalMatch(Text()))
+        if (name.capturedStart() < selected.end && selected.end < name.capturedEnd())
+            SetSelection(std::min(selected.start, int(name.capturedStart())), int(name.capturedEnd()));
+}
+
 void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
     if (isReadOnly()) return;
     QString text = OnOneLine(source->text());
     if (isAddressList_) {
         // A recipient who is dropped on another one, or directly before or after it, stays a separate one.
-        const TextSpan place = Selection(), other = LinkAt(place.start);
-        if (place.IsEmpty() && place.start > other.start && HasAddress(text) &&
+        const TextSpan place = Selection(), other = LinkAt(place.start), rest = LinkAt(place.end);
+        const bool hasAddress = HasAddress(text);
+        if (place.IsEmpty() && place.start > other.start && hasAddress &&
             HasAddress(Text().mid(other.start, other.end - other.start)))
             SetSelection(other.end, other.end);
+        const bool replacesPart = !place.IsEmpty() && rest.start < place.end && place.end < rest.end;
+        // An address between the quotes of a name would get no mail.
+        if (replacesPart && hasAddress) SelectQuotedName();
         const QString before = Text().left(Selection().start), after = Text().mid(Selection().end);
         if (EndsRecipient(before, text)) text = QStringLiteral(", ") + text.trimmed();
         // Replacing only the name of a recipient leaves the address, which must not get the mail unasked.
-        const TextSpan rest = LinkAt(place.end);
-        const bool isPartLeft = !place.IsEmpty() && rest.start < place.end && place.end < rest.end;
+        const bool isPartLeft = replacesPart || after.trimmed().startsWith(u'<');
         if (!isPartLeft && EndsRecipient(text, after)) text.append(QStringLiteral(", "));
     }
     insertPlainText(text);

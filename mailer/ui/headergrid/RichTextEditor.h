@@ -49,6 +49,7 @@ protected:
 private:
     TextSpan LinkAt(const QMouseEvent& event) const;
     QTextCursor CursorOf(TextSpan span) const;
+    void SelectQuotedName();
     void SetHotLink(TextSpan link);
     void Activate(TextSpan link);
 
