@@ -333,14 +333,19 @@ void TXTHeaderEditorItems::Deliver(HeaderRow& row, QEvent& event) {
         DismissSuggestions(row);
 }
 
-// Chinese and Japanese input methods type these in place of a comma or a semicolon. Between recipients, they
-// do the same.
-bool TXTHeaderEditorItems::TakeSeparator(HeaderRow& row, QInputMethodEvent& input) {
+// Chinese and Japanese keyboards and input methods type these in place of a comma or a semicolon. Between
+// recipients, they do the same. In a quoted name, they stay.
+bool TXTHeaderEditorItems::TakeSeparator(HeaderRow& row, QEvent& event) {
     static constexpr QStringView kSeparators = u"，、；";
-    const QString typed = input.commitString();
+    auto* input = event.type() == QEvent::InputMethod ? static_cast<QInputMethodEvent*>(&event) : nullptr;
+    const QString typed = input ? input->commitString() : static_cast<QKeyEvent&>(event).text();
     if (!row.Field().isAddrList || typed.isEmpty() || !kSeparators.contains(typed.back())) return false;
-    input.setCommitString(typed.chopped(1), input.replacementStart(), input.replacementLength());
-    Deliver(row, input);
+    const QString before = row.Editor().Text().left(row.Editor().Selection().start) + typed.chopped(1);
+    if (FindAddresses(before + QStringLiteral(",x")).size() == FindAddresses(before).size()) return false;
+    if (input) {
+        input->setCommitString(typed.chopped(1), input->replacementStart(), input->replacementLength());
+        Deliver(row, *input);
+    }
     QKeyEvent comma(QEvent::KeyPress, Qt::Key_Comma, Qt::NoModifier, QStringLiteral(","));
     return HandleEvent(row, comma);
 }
@@ -358,8 +363,7 @@ bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {
             reason != Qt::MenuBarFocusReason)
             Store(row);
     }
-    if (type == QEvent::InputMethod && TakeSeparator(row, static_cast<QInputMethodEvent&>(event)))
-        return true;
+    if ((type == QEvent::InputMethod || type == QEvent::KeyPress) && TakeSeparator(row, event)) return true;
     const QPointer<HeaderRow> alive(&row); // A handler may open a dialog.
     if (type == QEvent::KeyPress && (HandleKey(row, static_cast<QKeyEvent&>(event)) || !alive)) return true;
     if (TXTHeaderViewerItems::HandleEvent(row, event)) return true;

@@ -61,7 +61,7 @@ private:
     bool HandleKey(HeaderRow& row, const QKeyEvent& key);
     bool WantsKey(const HeaderRow& row, const QKeyEvent& key) const;
     void Deliver(HeaderRow& row, QEvent& event);
-    bool TakeSeparator(HeaderRow& row, QInputMethodEvent& input);
+    bool TakeSeparator(HeaderRow& row, QEvent& event);
 
     void OpenHistory();
     void AddEntries(const std::vector<DropDownEntry>& entries);

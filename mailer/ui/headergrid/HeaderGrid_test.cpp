@@ -277,6 +277,9 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         {"c@c.org, ", "b@b.org", "Ann Lee <a@a.org>", "c@c.org, b@b.org Lee <a@a.org>", 3},
         {"", "Bob <b@b.org>", " <a@a.org>", "Bob <b@b.org> <a@a.org>"},
         {"\"Lee, ", "Bob <b@b.org>", "Ann\" <a@a.org>", "Bob <b@b.org> <a@a.org>", 3},
+        // Only the commas between recipients are replaced.
+        {"", "a@a.org，\"B，b\" <b@b.org>、王，大 <c@c.org>", "",
+         "a@a.org, \"B，b\" <b@b.org>, 王，大 <c@c.org>"},
     };
     for (const auto& [before, pasted, after, expected, selected] : cases) {
         grid_->SetHeaderFieldText("To", before + after);
@@ -342,10 +345,18 @@ TEST_F(HeaderEditor, EnterCompletesAPartOfAName) {
 TEST_F(HeaderEditor, ChineseAndJapaneseCommasSeparateRecipients) {
     for (const auto& [field, typed, expected] : {std::tuple("To", "a@a.org，", "a@a.org,"),
                                                  {"CC", "a@a.org、", "a@a.org,"},
+                                                 {"CC", "\"a，", "\"a，"},
                                                  {"Subject", "a，", "a，"}}) {
+        grid_->SetHeaderFieldText(field, {});
         QInputMethodEvent input;
         input.setCommitString(typed);
         QApplication::sendEvent(&Value(field), &input);
+        EXPECT_EQ(grid_->GetHeaderFieldText(field), expected);
+        // Some keyboards have them on a key.
+        const QString text(typed);
+        grid_->SetHeaderFieldText(field, text.chopped(1));
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, Qt::NoModifier, text.last(1));
+        QApplication::sendEvent(&Value(field), &key);
         EXPECT_EQ(grid_->GetHeaderFieldText(field), expected);
     }
 }

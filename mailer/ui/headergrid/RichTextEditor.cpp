@@ -28,6 +28,13 @@ bool HasAddress(const QString& text) {
     return text.contains(kAddress);
 }
 
+// Replaces the Chinese and Japanese commas after addresses. Those in names stay.
+QString WithPlainCommas(QString text) {
+    static const QRegularExpression kComma(
+        R"("(?:[^"\\]|\\.)*"(*SKIP)(*FAIL)|(>|@[^\s<>(),;"@，、；]+)\h*[，、；]\h*)");
+    return text.replace(kComma, "\\1, ");
+}
+
 }
 
 TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
@@ -118,6 +125,7 @@ void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
     if (isReadOnly()) return;
     QString text = OnOneLine(source->text());
     if (isAddressList_) {
+        text = WithPlainCommas(text);
         // A recipient who is dropped on another one, or directly before or after it, stays a separate one.
         const TextSpan place = Selection(), other = LinkAt(place.start), rest = LinkAt(place.end);
         const bool hasAddress = HasAddress(text);
