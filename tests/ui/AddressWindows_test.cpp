@@ -167,15 +167,22 @@ TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {
 }
 
 TEST_F(AddressWindows, TheNameOfANewContactFollowsTheCorrectedParts) {
-    TAddressEditor editor(context_, nullptr);
-    editor.LoadNew("kim.lee", "kim.lee@x.org", book_);
-    editor.show();
-    editor.findChild<QLineEdit*>("eFirstName")->clear();
-    EXPECT_EQ(editor.findChild<QLineEdit*>("ePresent")->text(), "kim.lee");
-    WindowHand(editor).Type("eFirstName", "Kim");
-    WindowHand(editor).Type("eLastName", "Lee");
-    Press(editor, "bOK");
-    EXPECT_EQ(editor.Stored()->DisplayName(), "Kim Lee");
+    for (const auto& [name, first, last, expected] : {std::tuple("kim.lee", "Kim", "Lee", "Kim Lee"),
+                                                      {"Smith, Anna", "Anne", "Smith", "Smith, Anne"},
+                                                      {"李小明", "小明", "李", "李小明"}}) {
+        TAddressEditor editor(context_, nullptr);
+        editor.LoadNew(name, "kim.lee@x.org", book_);
+        editor.show();
+        auto *firstName = editor.findChild<QLineEdit*>("eFirstName"),
+             *lastName = editor.findChild<QLineEdit*>("eLastName");
+        firstName->clear();
+        lastName->clear();
+        EXPECT_EQ(editor.findChild<QLineEdit*>("ePresent")->text(), name);
+        firstName->setText(first);
+        lastName->setText(last);
+        Press(editor, "bOK");
+        EXPECT_EQ(editor.Stored()->DisplayName(), expected);
+    }
 }
 
 TEST_F(AddressWindows, ALinkOpensItsContactOrOffersToAddIt) {

@@ -37,7 +37,7 @@ namespace {
 
 using namespace NamedText;
 
-constexpr int kUserDefinedStyle = 0;
+constexpr int kUserDefinedStyle = 0, kFullNameStyle = 1, kLastNameFirstStyle = 3;
 
 QString TextOf(const QWidget* control) {
     const auto* line = qobject_cast<const QLineEdit*>(control);
@@ -280,7 +280,9 @@ void TAddressEditor::LoadNew(const std::string& name, const std::string& address
                              const std::string& groups) {
     TAddressItem contact(name, address);
     // A name that is made of its parts follows them when the user corrects them.
-    if (ComposeDisplayName(contact, 1) == name) contact.SetField(Field::DisplayStyle, "1");
+    for (const int style : {kLastNameFirstStyle, kFullNameStyle})
+        if (ComposeDisplayName(contact, style) == name)
+            contact.SetField(Field::DisplayStyle, std::to_string(style));
     LoadEntry(std::move(contact), std::move(book));
     groups_->setText(ToQt(groups));
     loadedSnapshot_ = Snapshot();
@@ -369,6 +371,12 @@ void TAddressEditor::ComposeName() {
     if (isLoading_ || style_->currentIndex() == kUserDefinedStyle) return;
     TAddressItem names = contact_;
     StoreTexts(names);
+    // A Chinese name begins with the family name, without a space. It stays when the user divides it.
+    const std::string &first = names.Text(Field::FirstName), &last = names.Text(Field::LastName);
+    if (!first.empty() && !last.empty() && last + first == contact_.DisplayName()) {
+        style_->setCurrentIndex(kUserDefinedStyle);
+        return displayName_->setText(ToQt(contact_.DisplayName()));
+    }
     const std::string name = ComposeDisplayName(names, style_->currentIndex());
     // A contact whose name parts are cleared, such as a company, keeps the name that it had.
     displayName_->setText(ToQt(name.empty() ? contact_.DisplayName() : name));
