@@ -677,6 +677,21 @@ TEST_F(SchedulerTest, AYearlyEventMovesWithItsStart) {
     EXPECT_EQ(Recurrence(*Events().front(), {}).NextOccurrence(start), start + days(1));
 }
 
+// "The first working day" is no day of the start either.
+TEST_F(SchedulerTest, AChosenMonthlyDayStaysWhenTheStartMoves) {
+    for (const auto& [start, day, type] : {std::tuple(20, 2, 0), {1, 1, 2}}) {
+        TTimeTemplate event = MakeNewEvent(Context().events, EventDay(2030y / 3 / start) + 9h);
+        event.Set(E::Recurring, true);
+        event.Set(E::Frequency, std::int32_t(TimeUnit::Months));
+        event.Set(E::MonthlyDay, day);
+        event.Set(E::MonthlyDayType, type);
+        TEventEdit editor(Context(), event);
+        auto* date = editor.findChild<QDateEdit*>("dtStart");
+        for (const int typed : {2, 25}) date->setDate(QDate(2030, 3, typed));
+        EXPECT_EQ(editor.BuildEvent().Get(E::MonthlyDay), day);
+    }
+}
+
 TEST_F(SchedulerTest, AnOpenEditorDoesNotUndoTheRenamingOfAnAccount) {
     TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(2));
     event.SetActions(ActionTime::Start, {{ActionKind::CheckMail, "Users:" + account_->GetName()}});

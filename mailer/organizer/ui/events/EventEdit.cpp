@@ -266,9 +266,9 @@ void TEventEdit::Update() {
         "cbStartAtEnabled",
         TimeUnit(general_->Get<QComboBox>("cbStartInType").currentIndex()) >= TimeUnit::Days);
     const EventTime start = ReadTime(*general_, "dtStartTime"), before = std::exchange(shownStart_, start);
-    if (start == before) return;
+    if (start == before) return recurrence_.NoteStart(start);
     frame_->FollowStart(before, start);
-    recurrence_.FollowStart(before, start);
+    recurrence_.FollowStart(start);
 }
 
 void TEventEdit::EditNotification() {

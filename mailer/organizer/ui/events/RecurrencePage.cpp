@@ -103,14 +103,21 @@ void RecurrencePage::Store(TTimeTemplate& event) const {
     event.SetTime(E::StopDate, ReadTime(page, "dtStopTime"));
 }
 
-void RecurrencePage::FollowStart(EventTime before, EventTime start) {
-    const QDate from = ToQDate(DayOf(before)), to = ToQDate(DayOf(start));
-    auto &monthly = page.Get<QSpinBox>("eMonthlyDay"), &yearly = page.Get<QSpinBox>("eYearDayMonth");
-    auto& month = page.Get<QComboBox>("cbYearDayMonth");
-    if (monthly.value() == from.day()) monthly.setValue(to.day());
-    if (yearly.value() != from.day() || month.currentIndex() != from.month() - 1) return;
-    yearly.setValue(to.day());
-    month.setCurrentIndex(to.month() - 1);
+void RecurrencePage::NoteStart(EventTime start) {
+    const QDate day = ToQDate(DayOf(start));
+    monthlyFollows_ = page.Get<QSpinBox>("eMonthlyDay").value() == day.day() &&
+                      page.Get<QComboBox>("cbMonthlyDayType").currentIndex() == 0;
+    yearlyFollows_ = page.Get<QSpinBox>("eYearDayMonth").value() == day.day() &&
+                     page.Get<QComboBox>("cbYearDayMonth").currentIndex() == day.month() - 1;
+}
+
+void RecurrencePage::FollowStart(EventTime start) {
+    const QDate day = ToQDate(DayOf(start));
+    const QSignalBlocker blocker(page); // The new days are no choice of the user.
+    if (monthlyFollows_) page.Get<QSpinBox>("eMonthlyDay").setValue(day.day());
+    if (!yearlyFollows_) return;
+    page.Get<QSpinBox>("eYearDayMonth").setValue(day.day());
+    page.Get<QComboBox>("cbYearDayMonth").setCurrentIndex(day.month() - 1);
 }
 
 bool RecurrencePage::IsChecked(const char* button) const {

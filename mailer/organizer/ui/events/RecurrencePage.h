@@ -14,8 +14,11 @@ public:
 
     void Load(const TTimeTemplate& event);
     void Store(TTimeTemplate& event) const;
-    // Moves the monthly and the yearly day along with the start, unless the user has chosen another day.
-    void FollowStart(EventTime before, EventTime start);
+    // Notes whether the monthly and the yearly day are those of the start. Call this after each change of
+    // anything but the start. A date that is being typed may pass a day that the user has chosen.
+    void NoteStart(EventTime start);
+    // Moves the days that were noted as those of the start.
+    void FollowStart(EventTime start);
     TimeUnit GetFrequency() const;
     // True if the chosen recurrence leaves the days to the time frame.
     bool UsesTimeFrame() const;
@@ -25,6 +28,8 @@ public:
 private:
     bool IsChecked(const char* button) const;
     void Update();
+
+    bool monthlyFollows_ = false, yearlyFollows_ = false;
 };
 
 }
