@@ -502,6 +502,9 @@ TreeNode TXTVNodes::SelectRow(int row, Select mode, Qt::KeyboardModifiers keys) 
     const int from = keys & Qt::ShiftModifier ? NodeToRow(focused_) : -1; // where a range would start
     if (from < 0) {
         ctrl && !(keys & Qt::ShiftModifier) ? ChangeSelected(node, !IsSelected(node)) : SelectAlone(node);
+        // The heading of a group would still represent the row that the user has taken out.
+        for (TreeNode above = GetParent(node); above && !IsSelected(node); above = GetParent(above))
+            if (IsFullRow(above)) ChangeSelected(above, false);
         anchor_ = kNoNode;
     } else if (ctrl) {
         SelectRange(from, row, true);

@@ -118,6 +118,9 @@ TEST(TreeNodes, ARangeSelectsOnlyGroupsThatItCovers) {
         nodes.SelectRow(row, TXTVNodes::Select::SelectAndFocus, Qt::ShiftModifier);
         EXPECT_EQ(Rows(nodes), selected);
     }
+    nodes.SelectAll();
+    nodes.SelectRow(4, TXTVNodes::Select::SelectAndFocus, Qt::ControlModifier);
+    EXPECT_EQ(Rows(nodes), "a+.b+.c+d.e*.f+") << "The heading would still stand for the row.";
     for (const auto& [from, to, selected] :
          {std::tuple(0, 3, "a+.b+.c+d+*.e.f"), {3, 0, "a+*.b+.c+d+.e.f"}, {3, 3, "a.b.cd+*.e.f"}}) {
         nodes.SelectRow(from, TXTVNodes::Select::SelectAndFocus);
