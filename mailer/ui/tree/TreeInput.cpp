@@ -266,8 +266,11 @@ void TXTreeView::mouseMoveEvent(QMouseEvent* event) {
     if (event->buttons() & Qt::LeftButton) {
         const bool allowed = dragAllowed_ || (options_ & xtoAltDrag && event->modifiers() & Qt::AltModifier);
         if (allowed && press_.active && press_.hit.part == TreePart::Text &&
-            (point - press_.point).manhattanLength() >= QGuiApplication::styleHints()->startDragDistance())
+            (point - press_.point).manhattanLength() >= QGuiApplication::styleHints()->startDragDistance()) {
+            // The first click of a double click may have been on the row beside this one.
+            if (press_.isDouble && !nodes_->IsSelected(press_.hit.node)) nodes_->SelectNode(press_.hit.node);
             StartDragging();
+        }
         return;
     }
     const TreeHit hit = GetNodeAt(point);
@@ -301,9 +304,7 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
 void TXTreeView::mouseDoubleClickEvent(QMouseEvent* event) {
     const QPoint point = event->position().toPoint();
     const TreeHit hit = GetNodeAt(point);
-    // The first click may have been on the row beside this one.
-    if (hit.part != TreePart::Text || event->button() != Qt::LeftButton || !nodes_->IsSelected(hit.node))
-        return mousePressEvent(event);
+    if (hit.part != TreePart::Text || event->button() != Qt::LeftButton) return mousePressEvent(event);
     press_ = {.hit = hit, .point = point, .active = true, .isDouble = true};
     clickEnd_.setRemainingTime(kLongestClick);
 }

@@ -275,9 +275,13 @@ TEST_F(TreeView, ARowThatHasJustBeenClickedCanBeDragged) {
         EXPECT_EQ(opened, 1);
         EXPECT_EQ(drags, distance / 60);
     }
+    // A hand that trembles makes the two clicks on different rows.
     Click(0);
     send(QEvent::MouseButtonDblClick, At(1), Qt::LeftButton);
+    EXPECT_EQ(Selected(), "0");
+    send(QEvent::MouseMove, At(1) + QPoint(60, 0), Qt::LeftButton);
     EXPECT_EQ(Selected(), "1");
+    EXPECT_EQ(drags, 2);
 }
 
 TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {
