@@ -1,7 +1,6 @@
 // Drag and drop in the folder pane, and the commands that move a row.
 
 #include <QDropEvent>
-#include <QMimeData>
 #include <QTabBar>
 
 #include "msglist/AddressHistoryTab.h"
@@ -38,7 +37,7 @@ Qt::DropAction TFoldersFrame::AcceptDrop(const TreeDrop& drop) const {
             target && !target->IsRoot() && (target->HasMessageBase() || target->IsReferences());
         return takesMessages && messages->HasMessageOutside(*target) ? drop.proposed : Qt::IgnoreAction;
     }
-    return !drop.source && drop.data && drop.data->hasUrls() ? Qt::CopyAction : Qt::IgnoreAction;
+    return !drop.source && drop.hasUrls ? Qt::CopyAction : Qt::IgnoreAction;
 }
 
 // The work is queued: a question shown while the drag is still in progress would block the desktop.

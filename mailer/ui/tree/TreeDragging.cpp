@@ -14,6 +14,8 @@ namespace {
 
 constexpr int kHoverPause = 500;  // ms until a node under the mouse opens
 constexpr int kScrollPause = 100; // ms for each row at the upper and lower edge
+constexpr int kScrollEdge = 8;    // pixels; less than half a row, so that every row can be a target
+constexpr int kReaction = 200;    // ms in which nobody can respond to a row that has come under the mouse
 constexpr int kPictureWidth = 320;
 
 }
@@ -36,7 +38,7 @@ TreeDrop TXTreeView::DropAt(const QDropEvent& event) {
     const QPoint point = event.position().toPoint();
     at.node = GetNodeAt(point).node;
     at.source = qobject_cast<TXTreeView*>(event.source());
-    at.data = event.mimeData();
+    at.hasUrls = !at.source && event.mimeData()->hasUrls();
     at.keys = event.modifiers();
     if (!event.source() || (event.type() == QEvent::Drop && !at.source))
         for (const QUrl& url : event.mimeData()->urls())
@@ -52,7 +54,7 @@ TreeDrop TXTreeView::DropAt(const QDropEvent& event) {
 }
 
 void TXTreeView::AskDrop(QDropEvent& event) {
-    TreeDrop at = DropAt(event);
+    const TreeDrop at = DropAt(event);
     const Qt::DropAction action = acceptDrop ? acceptDrop(at) : Qt::IgnoreAction;
     event.setDropAction(action);
     event.setAccepted(action != Qt::IgnoreAction);
@@ -63,7 +65,6 @@ void TXTreeView::AskDrop(QDropEvent& event) {
     }
     dropActive_ = action != Qt::IgnoreAction;
     dropTarget_ = at;
-    dropTarget_.data = nullptr; // valid only during the event
     dropPoint_ = event.position().toPoint();
     viewport()->update();
 }
@@ -90,7 +91,8 @@ void TXTreeView::dropEvent(QDropEvent* event) {
     EndDragOver();
     // The mouse may move during a click, which must not move a row to another place.
     const bool isClick = at.source == this && !clickEnd_.hasExpired();
-    const Qt::DropAction action = acceptDrop && !isClick ? acceptDrop(at) : Qt::IgnoreAction;
+    const bool isMeant = !isClick && aimStart_.hasExpired();
+    const Qt::DropAction action = acceptDrop && isMeant ? acceptDrop(at) : Qt::IgnoreAction;
     event->setDropAction(action);
     event->setAccepted(action != Qt::IgnoreAction);
     if (event->isAccepted() && drop) drop(at, action);
@@ -98,11 +100,13 @@ void TXTreeView::dropEvent(QDropEvent* event) {
 
 void TXTreeView::ScrollWhileDragging() {
     dragScrollTimer_.start(kScrollPause, this);
-    const int row = GetNodeAt(dropPoint_).row, top = TopRow(), last = top + VisibleRows() - 1;
-    if (row < 0) return;
-    if (row == top) verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepSub);
-    if (row >= last) verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+    const int top = TopRow();
+    if (dropPoint_.y() < kScrollEdge)
+        verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepSub);
+    if (dropPoint_.y() >= viewport()->height() - kScrollEdge)
+        verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
     if (TopRow() == top) return;
+    aimStart_.setRemainingTime(kReaction);
     dropTarget_.node = GetNodeAt(dropPoint_).node;
     hoverTimer_.start(kHoverPause, this);
     dropActive_ = acceptDrop && acceptDrop(dropTarget_) != Qt::IgnoreAction;

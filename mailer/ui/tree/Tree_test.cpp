@@ -574,10 +574,9 @@ TEST_F(TreeView, ADragThatRestsAtTheEdgeScrolls) {
     Add({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11", "12", "13", "14", "15"});
     TreeNode target = kNoNode;
     view.acceptDrop = [&](const TreeDrop& at) { return target = at.node, Qt::IgnoreAction; };
-    const int last = view.VisibleRows() - 1;
-    const TreeNode node = view.Nodes().RowToNode(last);
+    const QPoint edge(10, view.viewport()->height() - 1);
+    const TreeNode node = view.GetNodeAt(edge).node;
     view.Nodes().AddChild(node, NodeData(0));
-    const QPoint edge = At(last);
     const QMimeData data;
     QDragEnterEvent enter(edge, Qt::CopyAction, &data, Qt::LeftButton, {});
     QApplication::sendEvent(view.viewport(), &enter);

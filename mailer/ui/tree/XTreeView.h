@@ -54,7 +54,7 @@ struct TreeDrop {
     // Local files. Within this program they are listed only at the drop itself, and not for dragged nodes,
     // because asking for them may write them.
     QStringList files;
-    const QMimeData* data = nullptr;
+    bool hasUrls = false; // files or links that do not come from a view
     Qt::KeyboardModifiers keys;
     Qt::DropAction proposed = Qt::MoveAction; // nodes move and files are copied, unless keys say otherwise
 };
@@ -312,7 +312,8 @@ private:
     TreeHit hot_;
     QString searchText_;
     TreeDrop dropTarget_;
-    QPoint dropPoint_; // Wayland does not tell where the cursor is during a drag.
+    QPoint dropPoint_;        // Wayland does not tell where the cursor is during a drag.
+    QDeadlineTimer aimStart_; // A drop before was meant for the row that has been scrolled away.
     bool dropActive_ = false;
 
     bool rowsChanged_ = false; // since the last layout
