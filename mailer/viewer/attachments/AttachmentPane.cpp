@@ -162,14 +162,19 @@ void AttachmentPane::focusInEvent(QFocusEvent* event) {
 
 // A double click takes effect on the release, so that a file can be dragged right after a click on it.
 void AttachmentPane::mouseDoubleClickEvent(QMouseEvent* event) {
-    if (event->button() != Qt::LeftButton || event->modifiers() ||
-        !indexAt(event->position().toPoint()).isValid())
+    const QModelIndex file = indexAt(event->position().toPoint());
+    if (event->button() != Qt::LeftButton || event->modifiers() || !file.isValid() || file != currentIndex())
         return QListView::mouseDoubleClickEvent(event);
     QMouseEvent press(QEvent::MouseButtonPress, event->position(), event->scenePosition(),
                       event->globalPosition(), event->button(), event->buttons(), event->modifiers(),
                       event->pointingDevice());
     mousePressEvent(&press);
     isDoubleClick_ = true;
+}
+
+void AttachmentPane::mousePressEvent(QMouseEvent* event) {
+    isDoubleClick_ = false; // A dialog may have taken the release of the button.
+    QListView::mousePressEvent(event);
 }
 
 void AttachmentPane::mouseReleaseEvent(QMouseEvent* event) {
