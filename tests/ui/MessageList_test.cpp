@@ -477,6 +477,10 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     box.setEditText("-1 2");
     program.Find<QTabBar>("MLVTabs").setCurrentIndex(0);
     EXPECT_EQ(box.currentText(), "");
+    frame->Tabs().SelectSearch("-1 2");
+    box.setEditText("-1 2");
+    frame->Fire("CancelDisplayFilter"_id);
+    EXPECT_EQ(box.currentText(), "");
 }
 
 TEST_F(MessageList, TheStartSelectsTheMessageThatWasReadLast) {

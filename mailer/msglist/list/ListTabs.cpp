@@ -74,20 +74,20 @@ ListTabs::ListTabs(TMessageListFrame& frame) : frame_(frame) {
     bar_->setTabsClosable(true);
     bar_->setFocusPolicy(Qt::TabFocus);
     KeepWheelFromControls(*bar_);
-    // The words of a search leave its box when they no longer filter the list.
-    const auto change = [this](const auto& run) {
-        const auto searches = [this] {
-            return frame_.Model().GetQuickFilter().OfMode(FilterMode::SearchTab).size();
-        };
-        const std::size_t before = searches();
-        run();
-        if (searches() < before) frame_.Search().Reset();
-    };
     QObject::connect(bar_, &QTabBar::currentChanged, bar_,
-                     [=, this](int index) { change([&] { Select(Tab(tabs_.at(index))); }); });
+                     [this](int index) { Choose([&] { Select(Tab(tabs_.at(index))); }); });
     QObject::connect(bar_, &QTabBar::tabCloseRequested, bar_,
-                     [=, this](int index) { change([&] { Close(tabs_.at(index)); }); });
+                     [this](int index) { Choose([&] { Close(tabs_.at(index)); }); });
     RebuildTabs();
+}
+
+void ListTabs::Choose(const std::function<void()>& change) {
+    const auto searches = [this] {
+        return frame_.Model().GetQuickFilter().OfMode(FilterMode::SearchTab).size();
+    };
+    const std::size_t before = searches();
+    change();
+    if (searches() < before) frame_.Search().Reset();
 }
 
 Property<bool> ListTabs::RoleFlag() const {

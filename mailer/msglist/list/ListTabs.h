@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -35,6 +36,9 @@ public:
     void RebuildTabs();
     // The frame has another source; the selected tab applies to it.
     void SourceChanged();
+    // Runs a change that the user has asked for. The words of a search leave its box if they no longer filter
+    // the list.
+    void Choose(const std::function<void()>& change);
     // Selects "All", which removes all filters but the view mode's.
     void SelectAll();
     // Selects the tab that shows the messages with this text, after adding it if necessary.

@@ -156,7 +156,7 @@ void ViewCommands::GroupByDate(TProperty& isOn) { frame_.View().SetDateGrouping(
 
 void ViewCommands::Filter(TProperty& command) {
     const PropertyValue group = command.Id() == "ViewMessageFilter"_id ? command.GetInt() : 0;
-    if (group <= 0) return frame_.Tabs().SelectAll();
+    if (group <= 0) return frame_.Tabs().Choose([this] { frame_.Tabs().SelectAll(); });
     const TXTMessages::Fill fill(frame_.Model());
     frame_.Model().RemoveFilterModes({FilterMode::Command});
     frame_.Model().SetQuickFilter(TXTMLFilter::OfGroup(static_cast<int>(group)));
@@ -239,7 +239,7 @@ void ViewCommands::TabCommand(TProperty& command) {
     if (command.Id() == "EditMLTab"_id)
         frame_.Tabs().EditTab();
     else if (command.Id() == "CloseMLTab"_id)
-        frame_.Tabs().CloseTab();
+        frame_.Tabs().Choose([this] { frame_.Tabs().CloseTab(); });
     else
         frame_.Tabs().CreateTab(command.Id() == "SaveQSTab"_id);
 }
