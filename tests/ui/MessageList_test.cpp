@@ -624,6 +624,13 @@ TEST_F(MessageList, EnterOpensTheHitThatAnArrowKeyHasSelected) {
     const auto* window = FindWindow<TMsgListViewer>("MsgListViewer");
     ASSERT_TRUE(window);
     EXPECT_TRUE(Soon([&] { return window->Frame().CurrentMessage() == Id(2); }));
+
+    auto& ownBox = *window->findChild<QComboBox*>("eSearch");
+    ownBox.setEditText("n");
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(&ownBox, key);
+    EXPECT_EQ(std::ranges::count(QApplication::topLevelWidgets(), window->objectName(), &QObject::objectName),
+              1)
+        << "The window shows the message already.";
 }
 
 TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {

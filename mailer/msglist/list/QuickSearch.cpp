@@ -106,8 +106,10 @@ bool QuickSearch::HandleKey(const QObject* receiver, int key, Qt::KeyboardModifi
     // With Alt, the arrows open the history.
     if (receiver != edit_ || modifiers & Qt::AltModifier) return false;
     if (key == Qt::Key_Return || key == Qt::Key_Enter) {
-        const bool isChosen = hasStepped_ && frame_.Tabs().IsSearchSelected();
-        frame_.Fire(isChosen ? "OpenMessage"_id : "QSearchFilter"_id);
+        if (!hasStepped_ || !frame_.Tabs().IsSearchSelected())
+            frame_.Fire("QSearchFilter"_id);
+        else if (frame_.isVisible()) // A message window without its list shows the message already.
+            frame_.Fire("OpenMessage"_id);
     } else if (key == Qt::Key_Down || key == Qt::Key_Up) {
         RunQuickSearch(key == Qt::Key_Down ? 1 : -1);
         hasStepped_ = true;
