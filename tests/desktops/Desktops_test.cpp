@@ -8,7 +8,6 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QSystemTrayIcon>
-#include <QThread>
 #include <atomic>
 #include <chrono>
 
@@ -89,11 +88,11 @@ TEST_F(Desktop, TheWindowComesBackFromTheTrayAndStays) {
 // Stands in for the service that tells programs about the desktop's look.
 class Portal final : public QDBusVirtualObject {
 public:
-    std::atomic<unsigned> colorScheme = 0;
+    unsigned colorScheme = 0;
 
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& question, const QDBusConnection& bus) override {
-        const QDBusVariant answer(QVariant::fromValue(QDBusVariant(colorScheme.load())));
+        const QDBusVariant answer(QVariant::fromValue(QDBusVariant(colorScheme)));
         return bus.send(question.createReply(QVariant::fromValue(answer)));
     }
 };
@@ -103,9 +102,6 @@ TEST_F(Desktop, ItsDarkStyleIsFollowed) {
     QDBusConnection bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "portal");
     if (!bus.registerService("org.freedesktop.portal.Desktop")) GTEST_SKIP() << "the real service runs";
     Portal portal;
-    QThread thread; // The program waits for the answer.
-    portal.moveToThread(&thread);
-    thread.start();
     EXPECT_TRUE(bus.registerVirtualObject(path, &portal));
     for (const bool isDark : {true, false}) {
         portal.colorScheme = isDark;
@@ -117,8 +113,6 @@ TEST_F(Desktop, ItsDarkStyleIsFollowed) {
         EXPECT_TRUE(Soon([&] { return IsDark(QApplication::palette()) == isDark; })) << isDark;
     }
     QDBusConnection::disconnectFromBus("portal");
-    thread.quit();
-    thread.wait();
 }
 
 TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {

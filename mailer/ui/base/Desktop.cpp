@@ -2,6 +2,7 @@
 
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
 #include <QDBusReply>
 #include <QDBusServiceWatcher>
 #include <QDBusVariant>
@@ -58,27 +59,39 @@ Tray FindTray() {
     return mayAskQt && QSystemTrayIcon::isSystemTrayAvailable() ? Tray::Shown : Tray::Missing;
 }
 
-bool PrefersDarkWindows() {
-    constexpr unsigned kDark = 1;
+bool WatchDarkPreference(std::function<void(bool isDark)> changed) {
+    const auto isDark = [](const QDBusReply<QDBusVariant>& answer) {
+        constexpr unsigned kDark = 1;
+        // The value is a variant within a variant.
+        return answer.value().variant().value<QDBusVariant>().variant().toUInt() == kDark;
+    };
+    QDBusConnection bus = QDBusConnection::sessionBus();
     QDBusMessage question = QDBusMessage::createMethodCall(kPortal, kPortalPath, kPortalSettings, "Read");
     question << kAppearance << kColorScheme;
-    question.setAutoStartService(false);
-    const QDBusReply<QDBusVariant> answer =
-        QDBusConnection::sessionBus().call(question, QDBus::Block, kTimeoutMs);
-    // The value is a variant within a variant.
-    return answer.isValid() && answer.value().variant().value<QDBusVariant>().variant().toUInt() == kDark;
-}
 
-void WatchDarkPreference(std::function<void()> changed) {
-    QDBusConnection bus = QDBusConnection::sessionBus();
     auto* timer = new QTimer(qApp);
     timer->setSingleShot(true);
-    timer->callOnTimeout(std::move(changed));
+    timer->callOnTimeout([=, changed = std::move(changed)]() mutable {
+        // GNOME starts the service only when a program needs it.
+        question.setAutoStartService(qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME"));
+        auto* call = new QDBusPendingCallWatcher(bus.asyncCall(question), timer);
+        QObject::connect(call, &QDBusPendingCallWatcher::finished, timer, [=] {
+            call->deleteLater();
+            // The choice is still the same if the service has crashed or hangs.
+            if (const QDBusReply<QDBusVariant> answer = *call; answer.isValid()) changed(isDark(answer));
+        });
+    });
     const auto* watcher =
         new QDBusServiceWatcher(kPortal, bus, QDBusServiceWatcher::WatchForRegistration, timer);
     QObject::connect(watcher, &QDBusServiceWatcher::serviceRegistered, timer, qOverload<>(&QTimer::start));
     bus.connect(kPortal, kPortalPath, kPortalSettings, "SettingChanged", {kAppearance, kColorScheme}, {},
                 timer, SLOT(start()));
+
+    question.setAutoStartService(false);
+    const QDBusReply<QDBusVariant> answer = bus.call(question, QDBus::Block, kTimeoutMs);
+    if (answer.isValid()) return isDark(answer);
+    timer->start();
+    return false;
 }
 
 // Qt adds its own states to those that a hidden window has. It offers the focus to each window, also to one

@@ -21,9 +21,9 @@ Tray FindTray();
 inline bool HasTray() { return FindTray() == Tray::Shown; }
 
 // Returns whether the user has asked the desktop for dark windows. Qt knows only the colours of its theme.
-bool PrefersDarkWindows();
-// Calls the function whenever that may have changed.
-void WatchDarkPreference(std::function<void()> changed);
+// The function is called when the desktop reports the choice later: after a change, or if it has not answered
+// within a moment.
+bool WatchDarkPreference(std::function<void(bool isDark)> changed);
 
 // Keeps a window out of X11 task bars and lists of windows. Call it each time before the window is shown.
 void KeepOutOfTaskBar(QWidget& window);

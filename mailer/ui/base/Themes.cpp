@@ -8,7 +8,7 @@
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <algorithm>
-#include <mutex>
+#include <utility>
 
 #include "ui/base/Colors.h"
 #include "ui/base/Desktop.h"
@@ -141,10 +141,6 @@ const std::vector<std::string>& ThemeNames() {
 void ApplyTheme(const std::string& name) {
     static const QString kDesktopStyle = QApplication::style()->name();
     static bool followsDesktop = false;
-    static std::once_flag watched;
-    std::call_once(watched, WatchDarkPreference, [] {
-        if (followsDesktop) ApplyTheme("Default");
-    });
     const bool isOwn = name == "Light" || name == "Dark";
     // The desktop's style may ignore the palette, so our own colours need our own style.
     const bool isFusion = kDesktopStyle.compare(QStringLiteral("fusion"), Qt::CaseInsensitive) == 0;
@@ -152,8 +148,12 @@ void ApplyTheme(const std::string& name) {
     QApplication::setStyle(isOwn || isFusion ? new FlatStyle : QStyleFactory::create(kDesktopStyle));
     QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
     // GNOME's dark style leaves the GTK theme light, from which Qt takes its colours.
-    if (followsDesktop && !IsDark(QApplication::palette()) && PrefersDarkWindows())
-        QApplication::setPalette(PaletteOf(kDark));
+    if (followsDesktop) {
+        static bool prefersDark = WatchDarkPreference([](bool isDark) {
+            if (std::exchange(prefersDark, isDark) != isDark && followsDesktop) ApplyTheme("Default");
+        });
+        if (prefersDark && !IsDark(QApplication::palette())) QApplication::setPalette(PaletteOf(kDark));
+    }
     // Clear buttons keep the icon of the colours in which they were made. Each is a widget of its own, which
     // is deleted here, so the fields are collected first.
     std::vector<QLineEdit*> fields;
