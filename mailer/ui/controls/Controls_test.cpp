@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QKeySequenceEdit>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMainWindow>
@@ -756,6 +757,14 @@ TEST_F(Controls, ShiftF10OpensTheMenuOfWhatHasTheFocus) {
     ASSERT_TRUE(Activate(field));
     QTest::keyClick(field.windowHandle(), Qt::Key_F10, Qt::ShiftModifier);
     EXPECT_EQ(opened.size(), 1);
+
+    // A control that takes the key gets it.
+    QWidget window;
+    QKeySequenceEdit recorder(&window);
+    recorder.setFocus();
+    ASSERT_TRUE(Activate(window));
+    QTest::keyClick(window.windowHandle(), Qt::Key_F10, Qt::ShiftModifier);
+    EXPECT_EQ(recorder.keySequence(), QKeySequence(Qt::SHIFT | Qt::Key_F10));
 }
 
 TEST_F(Controls, TheClickThatOpensAMenuChoosesNothingInIt) {

@@ -395,10 +395,15 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);
-        if (spent == key.key() && spentAt_ == key.timestamp()) return true;
-        if (key.key() != Qt::Key_F10 || key.modifiers() != Qt::ShiftModifier) return false;
+        return spent == key.key() && spentAt_ == key.timestamp();
+    }
+    // The key arrives at the window only if no control in it has taken it, as the browser engine does, which
+    // opens its menu itself, or a field that records a shortcut.
+    if (event->type() == QEvent::KeyPress && key.key() == Qt::Key_F10 &&
+        key.modifiers() == Qt::ShiftModifier && watched->isWidgetType() &&
+        static_cast<QWidget*>(watched)->isWindow()) {
         QContextMenuEvent menu(QContextMenuEvent::Keyboard, {}, {});
-        QCoreApplication::sendEvent(watched, &menu);
+        QCoreApplication::sendEvent(static_cast<QWidget*>(watched)->windowHandle(), &menu);
         return true;
     }
     const bool isDialogReturn = event->type() == QEvent::KeyPress && IsReturn(key) &&
