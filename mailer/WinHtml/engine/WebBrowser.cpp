@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QRegularExpression>
+#include <QStyleHints>
 #include <QTimer>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineFindTextResult>
@@ -18,8 +19,10 @@
 #include <QWebEngineUrlRequestInterceptor>
 #include <QWebEngineView>
 #include <algorithm>
+#include <cmath>
 #include <csignal>
 #include <ctime>
+#include <utility>
 
 namespace mailer::winhtml {
 
@@ -197,11 +200,22 @@ private:
                               event->type() == QEvent::MouseButtonRelease;
         const auto button = isButton ? static_cast<const QMouseEvent*>(event)->button() : Qt::NoButton;
         if (button == Qt::MiddleButton && !isOverLink) return true;
-        // The second click of a double click would open the link again.
+        // Each further click of a double or triple click would open the link again.
         if (button == Qt::LeftButton && event->type() != QEvent::MouseButtonRelease)
-            isRepeatedClick_ = isOverLink && event->type() == QEvent::MouseButtonDblClick;
+            isRepeatedClick_ = IsRepeated(static_cast<const QMouseEvent&>(*event));
         if (button == Qt::LeftButton && isRepeatedClick_) return true;
         return QWebEngineView::eventFilter(watched, event);
+    }
+
+    // Returns whether this click follows another one on the same link. Qt reports the third click of a triple
+    // click as a single one.
+    bool IsRepeated(const QMouseEvent& press) {
+        const QStyleHints& hints = *QGuiApplication::styleHints();
+        const Click last = std::exchange(lastClick_, {press.timestamp(), press.position(), isOverLink});
+        const QPointF moved = press.position() - last.place;
+        return isOverLink && last.isOnLink &&
+               press.timestamp() - last.time < static_cast<quint64>(hints.mouseDoubleClickInterval()) &&
+               std::max(std::abs(moved.x()), std::abs(moved.y())) <= hints.mouseDoubleClickDistance();
     }
 
     void contextMenuEvent(QContextMenuEvent* event) override {
@@ -209,7 +223,14 @@ private:
         events_.MenuRequested(event->globalPos(), request ? AsWritten(request->linkUrl()) : QUrl());
     }
 
+    struct Click {
+        quint64 time = 0;
+        QPointF place;
+        bool isOnLink = false;
+    };
+
     BrowserEvents& events_;
+    Click lastClick_;
     bool isRepeatedClick_ = false;
 };
 
