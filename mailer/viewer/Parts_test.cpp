@@ -7,6 +7,7 @@
 
 #include "store/config/Settings.h"
 #include "support/TestData.h"
+#include "support/WaitUntil.h"
 #include "viewer/Security.h"
 #include "viewer/parts/PartViewerTable.h"
 #include "viewer/pictures/PictureCanvas.h"
@@ -223,6 +224,23 @@ TEST(PictureCanvas, KeepsTheMiddleInItsPlaceWhileZooming) {
         canvas.SetScale(scale);
         EXPECT_LE((canvas.PictureRect().center() - middle).manhattanLength(), 20) << scale;
     }
+}
+
+// Such a picture stays centred until it is as wide as the view.
+TEST(PictureCanvas, BringsTheSpotUnderThePointerBackInAPortrait) {
+    PictureCanvas canvas;
+    canvas.resize(400, 300);
+    canvas.show();
+    canvas.SetPicture({QImage(500, 1000, QImage::Format_RGB32)});
+    const auto spot = [&](const QPoint& point) {
+        return QPointF(point - canvas.PictureRect().topLeft()) / canvas.Scale();
+    };
+    const QPoint face = canvas.PictureRect().topLeft() + QPoint(50, 100);
+    QTest::mouseMove(canvas.viewport(), face);
+    ASSERT_TRUE(WaitUntil([&] { return canvas.viewport()->underMouse(); }));
+    const QPointF before = spot(face);
+    for (const double scale : {0.5, 1.0, 2.0}) canvas.SetScale(scale);
+    EXPECT_LE((spot(face) - before).manhattanLength(), 5);
 }
 
 TEST(Resample, AveragesFineStripes) {

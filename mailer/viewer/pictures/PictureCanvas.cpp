@@ -29,6 +29,7 @@ PictureCanvas::~PictureCanvas() = default;
 void PictureCanvas::SetPicture(MailPicture picture) {
     movie_.reset();
     notice_.clear();
+    zoomed_.reset();
     pixels_ = std::move(picture.pixels);
     if (!picture.animation.isEmpty()) {
         movie_ = std::make_unique<QMovie>();
@@ -60,18 +61,22 @@ void PictureCanvas::Rotate(bool clockwise) {
 
 void PictureCanvas::SetFit(Fit fit) {
     fit_ = fit;
+    zoomed_.reset();
     Arrange();
 }
 
 void PictureCanvas::SetScale(double scale) {
     const QPoint fixed =
         viewport()->underMouse() ? viewport()->mapFromGlobal(QCursor::pos()) : viewport()->rect().center();
-    const QPointF spot = QPointF(fixed - PictureRect().topLeft()) / Scale();
+    const QPointF spot = zoomed_ && zoomed_->point == fixed
+                             ? zoomed_->spot
+                             : QPointF(fixed - PictureRect().topLeft()) / Scale();
     scale_ = scale;
     SetFit(Fit::None);
     const QPoint moved = PictureRect().topLeft() + (spot * scale).toPoint() - fixed;
     horizontalScrollBar()->setValue(horizontalScrollBar()->value() + moved.x());
     verticalScrollBar()->setValue(verticalScrollBar()->value() + moved.y());
+    zoomed_ = {fixed, spot};
 }
 
 double PictureCanvas::Scale() const {
@@ -100,6 +105,11 @@ void PictureCanvas::SetFilter(StretchFilter filter) {
 void PictureCanvas::SetBackground(const QColor& color) {
     background_ = color;
     viewport()->update();
+}
+
+void PictureCanvas::scrollContentsBy(int, int) {
+    zoomed_.reset();
+    Invalidate();
 }
 
 void PictureCanvas::Arrange() {

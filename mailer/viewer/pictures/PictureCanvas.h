@@ -48,7 +48,7 @@ public:
 protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent*) override { Arrange(); }
-    void scrollContentsBy(int, int) override { Invalidate(); }
+    void scrollContentsBy(int, int) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -65,6 +65,13 @@ private:
     QString notice_;
     Fit fit_ = Fit::Shrink;
     double scale_ = 1;
+    // What the last zoom kept in its place. A picture that is narrower than the view is centred, which moves
+    // the spot away from the pointer until later steps can bring it back.
+    struct Zoomed {
+        QPoint point; // in the viewport
+        QPointF spot; // in the picture
+    };
+    std::optional<Zoomed> zoomed_;
     StretchFilter filter_ = StretchFilter::Lanczos;
     QColor background_;
     std::optional<QPoint> dragPoint_;

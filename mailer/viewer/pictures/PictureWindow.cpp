@@ -211,7 +211,10 @@ bool TfrmPicView4::eventFilter(QObject*, QEvent* event) {
     if (event->type() != QEvent::Wheel) return false;
     const auto* wheel = static_cast<QWheelEvent*>(event);
     if (!(wheel->modifiers() & Qt::ControlModifier) || wheel->angleDelta().y() == 0) return false;
-    StepZoom(wheel->angleDelta().y() > 0 ? 1 : -1);
+    // Touchpads report many small steps.
+    wheelRest_ += wheel->angleDelta().y();
+    if (std::abs(wheelRest_) >= QWheelEvent::DefaultDeltasPerStep)
+        StepZoom(std::exchange(wheelRest_, 0) > 0 ? 1 : -1);
     return true;
 }
 

@@ -78,6 +78,7 @@ private:
     int index_;
     int zoom_ = -1; // a percentage, or a negative fit mode
     bool isLoading_ = false;
+    int wheelRest_ = 0; // of a step, in the units of QWheelEvent
     PictureCanvas* const canvas_;
     QLabel *const position_, *const size_;
     QList<QWidget*> hiddenBars_; // during full screen
