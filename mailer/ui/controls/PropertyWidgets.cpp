@@ -44,14 +44,11 @@ protected:
     QWidgetAction* action_;
 };
 
-// Arrow keys open a closed list, and the mouse wheel does nothing to it. Qt would choose the next entry at
-// once, and a choice may give the keys back to a text, where Enter would replace what is selected.
+// Arrow keys open a closed list. Qt would choose the next entry at once, and a choice may give the keys back
+// to a text, where Enter would replace what is selected.
 class ListOpener final : public QObject {
 public:
-    explicit ListOpener(QComboBox& box) : QObject(&box) {
-        box.installEventFilter(this);
-        KeepWheelFromControls(box);
-    }
+    explicit ListOpener(QComboBox& box) : QObject(&box) { box.installEventFilter(this); }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
@@ -150,6 +147,7 @@ public:
     FontNameItem(QWidget* bar, TProperty& property, const BoundItem& item) : WidgetItem(bar, property, item) {
         widget_->setMaxVisibleItems(14);
         new ListOpener(*widget_);
+        KeepWheelFromControls(*widget_); // The pointer is still here when the user reads on.
         // currentFontChanged is emitted for every letter that is typed.
         const auto take = [this] {
             const int listed = widget_->findText(widget_->currentText(), Qt::MatchFixedString);
@@ -181,6 +179,7 @@ public:
         widget_->setInsertPolicy(QComboBox::NoInsert);
         for (const int size : kFontSizes) widget_->addItem(QString::number(size));
         new ListOpener(*widget_);
+        KeepWheelFromControls(*widget_); // The pointer is still here when the user reads on.
         const auto take = [this] {
             Do([this](TProperty& p) { p.SetText(widget_->currentText().toStdString(), FontPart::Size); });
         };
