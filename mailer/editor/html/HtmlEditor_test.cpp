@@ -655,7 +655,8 @@ TEST_F(HtmlEditor, CorrectingTheFirstLetterKeepsTheChosenFormat) {
 TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {
     Load("<b>a</b><br>b<br><i>c</i>");
     editor.selectAll();
-    QTest::keyClick(&editor, Qt::Key_H, Qt::AltModifier); // types nothing
+    for (const auto keys : {Qt::ALT | Qt::Key_H, Qt::CTRL | Qt::ALT | Qt::Key_1, Qt::META | Qt::Key_E})
+        QTest::keyClick(&editor, keys.key(), keys.keyboardModifiers()); // types nothing
     EXPECT_TRUE(editor.textCursor().hasSelection());
     Type("xy");
     EXPECT_EQ(Body(), "<b>xy</b>");

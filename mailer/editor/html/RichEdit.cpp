@@ -510,11 +510,12 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
         return StartParagraph(modifiers == Qt::AltModifier);
 
-    const Qt::KeyboardModifiers commandKeys = modifiers & ~Qt::ShiftModifier;
+    const Qt::KeyboardModifiers commandKeys =
+        modifiers & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
     const bool isShortcut = commandKeys == Qt::ControlModifier;
     const bool types = !isShortcut && !event->text().isEmpty() && event->text()[0].isPrint();
-    // Alt and a letter that opens no menu. Qt would type the letter.
-    if (types && commandKeys == Qt::AltModifier) return event->ignore();
+    // Qt would type the letter of Alt+I, which opens no menu, and the digit of Ctrl+Alt+1.
+    if (types && commandKeys) return event->ignore();
     if (types && textCursor().hasSelection()) {
         TypeOverSelection(event->text());
         return event->accept();

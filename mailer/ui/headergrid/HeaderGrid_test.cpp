@@ -229,7 +229,8 @@ protected:
 
 TEST_F(HeaderEditor, KeysWalkThroughTheFieldsAndStoreThem) {
     const QSignalSpy stored(grid_, &TXTHeaderEditorItems::FieldStored);
-    Press(Qt::Key_H, Qt::AltModifier); // types nothing
+    Press(Qt::Key_H, Qt::AltModifier); // types nothing, like the next one
+    Press(Qt::Key_1, Qt::ControlModifier | Qt::AltModifier);
     Type("nick");
     EXPECT_EQ(grid_->GetHeaderFieldText("to"), "nick");
     Press(Qt::Key_Tab);

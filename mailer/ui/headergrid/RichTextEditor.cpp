@@ -91,9 +91,11 @@ void TXTRichTextEditor::MarkError(TextSpan span) {
 }
 
 void TXTRichTextEditor::keyPressEvent(QKeyEvent* event) {
-    // Alt and a letter that opens no menu. Qt would type the letter.
-    const bool hasOnlyAlt = (event->modifiers() & ~Qt::ShiftModifier) == Qt::AltModifier;
-    if (hasOnlyAlt && !event->text().isEmpty() && event->text()[0].isPrint()) return event->ignore();
+    // Qt would type the letter of Alt+I, which opens no menu, and the digit of Ctrl+Alt+1.
+    const Qt::KeyboardModifiers commandKeys =
+        event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    const bool isCommand = commandKeys && commandKeys != Qt::ControlModifier;
+    if (isCommand && !event->text().isEmpty() && event->text()[0].isPrint()) return event->ignore();
     // Qt would delete what is selected or follows. Other programs look for the recipient with Ctrl+K.
     const QKeyCombination key = event->keyCombination();
     if (key == (Qt::CTRL | Qt::Key_D) || key == (Qt::CTRL | Qt::Key_K)) return event->ignore();
