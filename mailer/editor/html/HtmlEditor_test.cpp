@@ -957,6 +957,14 @@ TEST_F(HtmlEditor, ShowsWhatIsTypedBesideAPictureThatIsHigherThanTheView) {
         Type("a");
         EXPECT_NEAR(editor.cursorRect().bottom(), editor.viewport()->rect().bottom(), 2);
     }
+
+    // Before a picture that no longer fits beside them, words are on a line of their own.
+    Load("<img src=cid:p width=350 height=800>");
+    Type("Hello this is a photo");
+    const QTextLine words = editor.document()->begin().layout()->lineAt(0);
+    ASSERT_EQ(words.textLength(), 21);
+    const qreal place = words.y() + words.ascent() - editor.verticalScrollBar()->value();
+    EXPECT_TRUE(place > 0 && place < editor.viewport()->height()) << place;
 }
 
 TEST_F(HtmlEditor, ADroppedPictureGoesWhereItIsDroppedAndReplacesNothing) {

@@ -12,6 +12,7 @@
 #include <QTextBoundaryFinder>
 #include <QTextList>
 #include <QTextTable>
+#include <QtMath>
 #include <set>
 
 #include "editctl/profiles/ViewProfiles.h"
@@ -228,7 +229,7 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
     // The signal by which Qt scrolls to the caret belongs to a private class.
     for (const QObject* control : children())
         if (control->inherits("QWidgetTextControl"))
-            connect(control, SIGNAL(visibilityRequest(QRectF)), this, SLOT(ShowFootOfLine(QRectF)));
+            connect(control, SIGNAL(visibilityRequest(QRectF)), this, SLOT(ShowTextBesidePicture(QRectF)));
 }
 
 RichEdit::~RichEdit() {
@@ -361,10 +362,23 @@ void RichEdit::Edit(const std::function<void(QTextCursor&)>& change) {
 }
 
 // If a picture makes the line of the caret higher than the view, Qt scrolls to its top and to its bottom by
-// turns, with each key or click. The text beside the picture is at the bottom.
-void RichEdit::ShowFootOfLine(const QRectF& caret) {
+// turns, with each key or click. This shows the text beside the picture.
+void RichEdit::ShowTextBesidePicture(const QRectF& caret) {
     const int height = viewport()->height();
-    if (caret.height() > height) verticalScrollBar()->setValue(qRound(caret.bottom()) - height);
+    if (caret.height() <= height) return;
+    const QTextBlock block = textCursor().block();
+    const QTextLayout& lines = *block.layout();
+    const int position = textCursor().positionInBlock();
+    QTextLine line = lines.lineForTextPosition(position);
+    if (!line.isValid()) return;
+    // What is typed at the start of a wrapped line, before the picture, is appended to the line above.
+    const bool startsWrappedLine =
+        position > 0 && line.textStart() == position && block.text().at(position - 1) != QChar::LineSeparator;
+    if (startsWrappedLine) line = lines.lineAt(line.lineNumber() - 1);
+    // Qt also makes that line as high as the picture, with its text in the middle.
+    const qreal bottom = document_->documentLayout()->blockBoundingRect(block).top() + line.y() +
+                         line.ascent() + QFontMetricsF(currentFont()).descent();
+    verticalScrollBar()->setValue(qCeil(bottom) - height);
 }
 
 void RichEdit::SetCaret(int position) {

@@ -96,7 +96,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private slots:
-    void ShowFootOfLine(const QRectF& caret);
+    void ShowTextBesidePicture(const QRectF& caret);
 
 private:
     void ChooseLayout();
