@@ -25,21 +25,47 @@ std::function<std::vector<const TMsgContent*>()>& ShownMessageSource() {
     return source;
 }
 
+bool IsBreak(const QTextDocument& document, int position) {
+    return document.characterAt(position) == QChar::ParagraphSeparator;
+}
+
+// Qt makes new lists of pasted items. This makes them continue the list above or below them.
+void ContinueLists(const QTextBlock& first, const QTextBlock& last) {
+    // Returns no list of another table cell.
+    const auto listAbove = [](const QTextBlock& block) {
+        const bool isInSameCell = IsBreak(*block.document(), block.position() - 1);
+        return isInSameCell ? block.previous().textList() : nullptr;
+    };
+    const QTextBlock next = last.next();
+    QTextList* const below = next.isValid() && listAbove(next) ? next.textList() : nullptr;
+    for (QTextBlock item = first; item.isValid() && item.position() <= last.position(); item = item.next()) {
+        if (!item.textList()) continue;
+        const QTextListFormat format = item.textList()->format();
+        QTextBlock top = item; // below the item that this one follows
+        while (listAbove(top) && listAbove(top)->format().indent() > format.indent()) top = top.previous();
+        QTextList* const above = listAbove(top);
+        QTextList* const list = above && above->format() == format ? above : below;
+        if (list && list != item.textList() && list->format() == format) list->add(item);
+    }
+}
+
 // Within the program the fragment itself is pasted. Text and HTML are made on request, because X11
 // takes a copy of every selection.
 class RichMimeData final : public QMimeData {
 public:
     RichMimeData(const QTextCursor& selection, bool isHtml)
         : fragment_(selection),
-          startsWithBreak_(IsBreak(selection, selection.selectionStart())),
-          endsWithBreak_(IsBreak(selection, selection.selectionEnd() - 1)),
-          beginsParagraph_(selection.document()->findBlock(selection.selectionStart()).position() ==
-                           selection.selectionStart()),
-          isWithinParagraph_(
-              selection.document()->findBlock(selection.selectionStart()).contains(selection.selectionEnd())),
-          font_(selection.document()->defaultFont()),
+          source_(selection.document()),
+          start_(selection.selectionStart()),
+          firstFormat_(source_->findBlock(start_).blockFormat()),
+          startsWithBreak_(IsBreak(*source_, start_)),
+          isWithinParagraph_(source_->findBlock(start_).contains(selection.selectionEnd())),
+          startsWithParagraph_(!isWithinParagraph_ && source_->findBlock(start_).position() == start_),
+          endsWithParagraph_(source_->findBlock(selection.selectionEnd()).position() ==
+                             selection.selectionEnd()),
+          font_(source_->defaultFont()),
           isHtml_(isHtml),
-          pictures_(static_cast<const RichDocument*>(selection.document())->Pictures()) {}
+          pictures_(static_cast<const RichDocument*>(source_)->Pictures()) {}
 
     void InsertAt(QTextCursor& cursor) const {
         for (const auto& [name, picture] : pictures_)
@@ -47,22 +73,38 @@ public:
         cursor.removeSelectedText();
         const int place = cursor.position();
         const bool startsParagraph = cursor.atBlockStart();
+        const bool returns = cursor.document() == source_ && place == start_; // for example after Cut
         const QTextBlockFormat format = cursor.blockFormat();
+        // At the start of a text, Qt would replace the format of the paragraph there.
+        const bool needsSpace = isWithinParagraph_ && place == 0;
+        if (needsSpace) cursor.insertText(" ");
         cursor.insertFragment(fragment_);
-        // Qt makes a new list of the items, and gives what follows the format of the paragraph that was below
-        // the copied ones, such as a quotation. That is right only where words come back that were cut
-        // together with the end of their paragraph.
-        QTextList* const list = cursor.document()->findBlock(place).textList();
-        for (QTextBlock block = cursor.block(); list && block.position() > place; block = block.previous())
-            if (block.textList() && block.textList()->format() == list->format()) list->add(block);
-        if (endsWithBreak_ && (beginsParagraph_ || startsParagraph)) cursor.setBlockFormat(format);
-        // It also begins a new item with any word from a list. Words belong into the line where they are
-        // pasted, and whole items leave no empty one above them.
-        if (startsWithBreak_ || !IsBreak(cursor, place) || !(isWithinParagraph_ || startsParagraph)) return;
         QTextCursor start(cursor.document());
+        if (needsSpace) start.deleteChar();
+
+        // Qt begins a new item with any word from a list. Words belong into the line where they are pasted,
+        // and whole items leave no empty one above them.
+        const bool joinsLine = startsParagraph || !startsWithParagraph_;
+        if (joinsLine && !startsWithBreak_ && IsBreak(*cursor.document(), place)) {
+            start.setPosition(place + 1);
+            if (isWithinParagraph_) start.setBlockFormat(format);
+            start.setPosition(place, QTextCursor::KeepAnchor);
+            start.removeSelectedText();
+        }
+        if (isWithinParagraph_) return;
+
+        // Qt gives what follows the format of the paragraph that was below the copied ones, such as a
+        // quotation. That is right only where words come back that were cut together with the end of their
+        // paragraph.
+        const bool keepsRest = endsWithParagraph_ && (startsParagraph || !returns);
+        if (keepsRest) cursor.setBlockFormat(format);
+        // The first paragraph takes the format of the one where it is pasted, except that a quotation never
+        // takes in the user's own lines.
         start.setPosition(place);
-        start.deleteChar();
-        if (isWithinParagraph_) start.setBlockFormat(format);
+        const bool keepsFirst = startsWithParagraph_ && startsParagraph && firstFormat_.objectIndex() < 0;
+        if (keepsFirst && (returns || QuoteLevelOf(format) > 0)) start.setBlockFormat(firstFormat_);
+        ContinueLists(startsParagraph ? start.block() : start.block().next(),
+                      keepsRest ? cursor.block().previous() : cursor.block());
     }
     QStringList formats() const override {
         return isHtml_ ? QStringList{"text/html", "text/plain"} : QStringList{"text/plain"};
@@ -83,12 +125,12 @@ protected:
     }
 
 private:
-    static bool IsBreak(const QTextCursor& cursor, int position) {
-        return cursor.document()->characterAt(position) == QChar::ParagraphSeparator;
-    }
-
     const QTextDocumentFragment fragment_;
-    const bool startsWithBreak_, endsWithBreak_, beginsParagraph_, isWithinParagraph_;
+    const QTextDocument* const source_; // may no longer exist
+    const int start_;
+    const QTextBlockFormat firstFormat_;
+    const bool startsWithBreak_, isWithinParagraph_;
+    const bool startsWithParagraph_, endsWithParagraph_; // a whole one
     const QFont font_;
     const bool isHtml_;
     const std::map<QString, Picture> pictures_;

@@ -628,12 +628,43 @@ TEST_F(HtmlEditor, ALineThatStoodAboveAQuotationQuotesNothingWhereItIsPasted) {
     editor.paste();
     EXPECT_EQ(Body(), "y<br>x<br><blockquote>z</blockquote>");
 
-    // Words that were cut with the end of their line come back above a quotation.
-    Load("x y<blockquote>z</blockquote>");
+    Load("a b<br>x y<blockquote>z</blockquote>");
     SelectCells("y", "z");
-    editor.cut();
+    editor.copy();
+    PlaceBefore("b");
     editor.paste();
-    EXPECT_EQ(Body(), "x y<br><blockquote>z</blockquote>");
+    EXPECT_EQ(Body(), "a y<br>b<br>x y<br><blockquote>z</blockquote>");
+    SelectCells("b", "x");
+    editor.copy();
+    PlaceBefore("z");
+    editor.paste();
+    EXPECT_EQ(Body(), "a y<br>b<br>x y<br>b<br><blockquote>z</blockquote>") << "nor becomes a part of one";
+}
+
+TEST_F(HtmlEditor, WhatIsCutAndPastedBackIsTheSame) {
+    const struct {
+        const char *page, *from, *to;
+    } cases[] = {
+        {"x<br>y<blockquote>z</blockquote>", "y", "z"},
+        {"x y<blockquote>z</blockquote>", "y", "z"},
+        {"<blockquote>x<br>y</blockquote>z", "x", "z"},
+        {"x<br>y<ol><li>a<li>b</ol>", "y", "a"},
+        {"x y<ol><li>a<li>b</ol>", "y", "a"},
+        {"<ol><li>a<li>b</ol>y", "b", "y"},
+        {"<ol><li>a<ul><li>b</ul><li>c</ol>y", "c", "y"},
+        {"<ol><li>a b<li>c d<li>e</ol>", "b", " d"},
+        {"<ul><li>a b<li>c</ul>", "a", " b"},
+        {"<table><tr><td><ul><li>a b<li>c</ul><td>d</table>", "a", " b"},
+    };
+    for (const auto& [page, from, to] : cases) {
+        Load(page);
+        const std::string before = Body();
+        SelectCells(from, to);
+        editor.cut();
+        EXPECT_NE(Body(), before);
+        editor.paste();
+        EXPECT_EQ(Body(), before);
+    }
 }
 
 TEST_F(HtmlEditor, CorrectingTheFirstLetterKeepsTheChosenFormat) {
