@@ -549,6 +549,10 @@ TEST_F(HtmlEditor, AnAddressStaysTheTargetWhenItsTextIsNoAddressAnyMore) {
     editor.moveCursor(QTextCursor::End);
     Type(" ");
     EXPECT_THAT(Body(), link("bob@x.org</a>y")) << "received";
+    editor.SetCaret(0);
+    Type("bob@y.org, ");
+    EXPECT_THAT(Body(),
+                testing::StartsWith("<a href=\"mailto:bob@y.org\">bob@y.org</a>, <a href=\"mailto:ann@x"));
     open("<ul><li>" + ann + "<br><a href='mailto:bob@x.org'>bob@x.org</a></ul>");
     EXPECT_THAT(Body(), link("ann@x.org"));
     EXPECT_THAT(Body(), HasSubstr("<a href=\"mailto:bob@x.org\">bob@x.org</a>"));

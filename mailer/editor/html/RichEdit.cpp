@@ -534,6 +534,8 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
         TypeOverSelection(event->text());
         return event->accept();
     }
+    // At the start of a paragraph, Qt would add what is typed to a link there.
+    if (types && textCursor().atBlockStart()) LeaveLink();
     if (types && event->text()[0].isLetterOrNumber()) JoinAddress();
     // A rule holds no text, so typing on it starts the next line.
     if (types && textCursor().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
