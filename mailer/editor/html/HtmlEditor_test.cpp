@@ -685,6 +685,11 @@ TEST_F(HtmlEditor, CorrectingTheFirstLetterKeepsTheChosenFormat) {
     EXPECT_EQ(replaceLast("c"), "a<br>b <b>c</b>");
     QTest::keyClick(&editor, Qt::Key_Backspace);
     EXPECT_EQ(replaceLast("d"), "a<br>bd");
+
+    Load("");
+    Run(EditCommand::Bold);
+    Type("x");
+    EXPECT_EQ(replaceLast("c"), "<b>c</b>");
 }
 
 TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {

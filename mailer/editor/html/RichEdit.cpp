@@ -547,7 +547,6 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
         event->key() == Qt::Key_Backspace && !textCursor().hasSelection() && !caret.atBlockStart();
     const QTextCharFormat format = caret.charFormat();
     QTextEdit::keyPressEvent(event);
-    if (corrects) KeepFormat(format);
     const bool deletes = event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete;
     if (deletes && document_->isEmpty() && !textCursor().currentList()) {
         Edit([](QTextCursor& cursor) {
@@ -557,6 +556,7 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
             cursor.setCharFormat({});
         });
     }
+    if (corrects) KeepFormat(format);
 }
 
 // Correcting the first letter does not end the bold type or the size that was chosen before it.
