@@ -506,7 +506,7 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
 }
 
 TEST_P(Imap, MessagesThatTheUserHasPassedAreNotFetched) {
-    Other("for name in 'abcd': add('INBOX', name)");
+    Other("for name in 'abcde': add('INBOX', name)");
     ASSERT_TRUE(engine->Sync(Inbox()));
     const auto parts = engine->service->GetRemoteParts();
     std::atomic<bool> hasGoneOn = false;
@@ -536,6 +536,12 @@ TEST_P(Imap, MessagesThatTheUserHasPassedAreNotFetched) {
     for (auto* text : {&begun, &shared, &answered, &last}) EXPECT_TRUE(text->get());
     EXPECT_FALSE(isComplete("b"));
     for (const char* subject : {"a", "c", "d"}) EXPECT_TRUE(isComplete(subject)) << subject;
+
+    GoOffline();
+    EXPECT_FALSE(choose("b", true).get());
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(FetchText(Inbox(), Find(Inbox(), "e").front())); // What was to be fetched later comes first.
+    EXPECT_FALSE(isComplete("b"));
 }
 
 TEST_P(Imap, AnAttachmentArrivesInPiecesBetweenOtherWork) {

@@ -131,7 +131,8 @@ public:
     Status FetchText(FolderHandle& folder, MessageNumber number) const override {
         const Status fetched = service_.Fetch(folder, {&number, 1}, true);
         const Place place = service_.Locate(folder);
-        if (fetched || !place || place.account->IsConnected() ||
+        // A reader that was stopped no longer needs the text later, either.
+        if (fetched || !place || place.account->IsConnected() || !CheckStop() ||
             std::this_thread::get_id() == service_.mainThread_)
             return fetched;
         place.account->FetchWhenConnected(place.mirror, number);
