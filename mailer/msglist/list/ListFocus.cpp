@@ -396,7 +396,7 @@ void TXTMessages::ShowOrHide(const std::vector<MessageId>& messages) {
     std::vector<MessageKey> keys;
     for (const MessageId message : messages) keys.push_back(KeyOf(message));
     if (isBuilding_) changedDuringBuild_.insert(changedDuringBuild_.end(), keys.begin(), keys.end());
-    if (rows_) Synchronise(keys);
+    if (rows_ && holder_) Synchronise(keys);
 }
 
 }

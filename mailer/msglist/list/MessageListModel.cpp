@@ -121,7 +121,6 @@ void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
     if (holder == holder_) return;
     if (holder_) holder_->RemoveListener(*this);
     const TMLHolders::Holder previous = std::exchange(holder_, std::move(holder));
-    leaving_.clear();
     arrived_.clear();
     newcomers_.clear();
     taken_ = 0;
@@ -379,7 +378,8 @@ void TXTMessages::SelectRanges(const std::vector<SelectedRange>& ranges, Message
 }
 
 void TXTMessages::ListReloaded(TMsgListHolder& holder) {
-    std::erase_if(leaving_, [&](MessageKey key) { return !holder.Find(key); });
+    std::erase_if(leaving_,
+                  [&](MessageKey key) { return holder.UsesFolder(FolderOf(key)) && !holder.Find(key); });
     CatchUp();
 }
 
