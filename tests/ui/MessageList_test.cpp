@@ -1500,6 +1500,26 @@ TEST_F(MessageList, MessagesAreHiddenAsSoonAsTheyAreBeingDeleted) {
     EXPECT_EQ(frame->CurrentMessage(), Id(2));
 }
 
+TEST_F(MessageList, LeavingMessagesStayHiddenUntilTheyAreTakenBack) {
+    AddNumbered(150); // more than are removed in place
+    TXTMessages& model = frame->Model();
+    frame->SelectMessage(Id(2));
+    frame->Tree().Nodes().SelectAll();
+    const std::vector<MessageId> all = model.GetSelectedMessages();
+    model.MarkLeaving(all, false);
+    EXPECT_EQ(model.GetAcceptedCount(), 0u);
+    model.TakeBack(all);
+    EXPECT_EQ(model.GetSelectedMessages(), all);
+    EXPECT_EQ(frame->CurrentMessage(), Id(2));
+
+    model.MarkLeaving({Id(2)}, false);
+    services->selection.SelectFolder(*services->store.MakeFolder("Other", *account));
+    ASSERT_TRUE(Soon([&] { return !model.IsBusy(); }));
+    services->selection.SelectFolder(inbox);
+    ASSERT_TRUE(Soon([&] { return !model.IsBusy(); }));
+    EXPECT_EQ(model.GetAcceptedCount(), 149u);
+}
+
 TEST_F(MessageList, AGroupIsDeletedOnlyAfterYes) {
     AddNumbered(2);
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::Subject));

@@ -194,7 +194,7 @@ void TXTMessages::FocusPassed(MessageKey from) {
 
 void TXTMessages::NoteUsersChoice() {
     const MessageKey focused = FocusedKey();
-    if (focused == 0) return;
+    if (focused == 0 || leaving_.contains(focused)) return;
     if (focusRequest_ && focusRequest_->focusedBefore != focused) focusRequest_.reset();
     if (passedOn_ && passedOn_->next != focused) passedOn_.reset();
 }
@@ -293,6 +293,7 @@ void TXTMessages::PassFocusOver(const std::vector<MessageId>& messages, bool foc
             return PassFocusOn(shown, messages);
         }
     leavingFocus_ = current->Key();
+    NotePassedOn(0, messages);
     changed.Notify(); // A window that shows only this message closes.
 }
 
@@ -305,15 +306,19 @@ bool TXTMessages::IsRowLeaving(TreeNode row) const {
 }
 
 void TXTMessages::PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving) {
+    NotePassedOn(nodes_.GetData(next).Key(), leaving);
+    SelectMessage(next);
+}
+
+void TXTMessages::NotePassedOn(MessageKey next, const std::vector<MessageId>& leaving) {
     const ListEntry* current = GetFocusedMessage();
     // After several quick deletions, any of them may fail.
     if (!passedOn_ || !current || current->Key() != passedOn_->next) passedOn_.emplace();
     for (const MessageId message : leaving) passedOn_->left.insert(KeyOf(message));
-    passedOn_->next = nodes_.GetData(next).Key();
+    passedOn_->next = next;
     passedOn_->keys = view_.window()->focusWidget();
     passedOn_->since = services_.clock.Steady();
     passedOn_->hasReturned = false;
-    SelectMessage(next);
 }
 
 bool TXTMessages::IsFocusPassedOn() const {
@@ -338,10 +343,12 @@ void TXTMessages::TakeBack(const std::vector<MessageId>& messages) {
 
 // The user did not choose the message that has the focus instead, so it must not be read or answered.
 void TXTMessages::SelectReturned(const std::vector<MessageKey>& keys) {
-    const ListEntry* focused = GetFocusedMessage();
-    if (!passedOn_ || !focused || focused->Key() != passedOn_->next ||
-        passedOn_->keys != view_.window()->focusWidget())
+    if (!passedOn_ || FocusedKey() != passedOn_->next || passedOn_->keys != view_.window()->focusWidget())
         return;
+    if (isBuilding_) { // They are not listed yet.
+        returning_.insert(returning_.end(), keys.begin(), keys.end());
+        return;
+    }
     std::vector<TreeNode> returned;
     for (const MessageKey key : keys)
         if (const TreeNode node = NodeOf(key); node && passedOn_->left.contains(key))
@@ -349,8 +356,10 @@ void TXTMessages::SelectReturned(const std::vector<MessageKey>& keys) {
     if (returned.empty()) return;
     if (!std::exchange(passedOn_->hasReturned, true)) {
         services_.window.ShowStatus({}); // It still says that they were deleted.
-        passedOn_->next = nodes_.GetData(returned.front()).Key();
-        SelectMessage(returned.front());
+        const auto focusedBefore = std::ranges::find(returned, NodeOf(leavingFocus_));
+        const TreeNode first = focusedBefore != returned.end() ? *focusedBefore : returned.front();
+        passedOn_->next = nodes_.GetData(first).Key();
+        SelectMessage(first);
     }
     const TreeUpdate update(nodes_);
     for (const TreeNode node : returned)

@@ -219,8 +219,9 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
         const int position = colour == 0 ? 0 : groups.IndexOfKey(colour);
         return position < 0 ? INT_MAX : position;
     };
+    const bool keepsFocused = keepFocusedMessage && !leaving_.contains(FocusedKey());
     const MessageKey kept = focusRequest_ && focusRequest_->isRevealed ? focusRequest_->key
-                            : keepFocusedMessage                       ? FocusedKey()
+                            : keepsFocused                             ? FocusedKey()
                                                                        : 0;
     if (holder_ && kept != 0) build->kept = Ref(holder_->Find(kept));
 
@@ -246,6 +247,7 @@ void TXTMessages::FinishBuild(Build& build) {
     Show(build);
     if (mustBuildAgain_) return StartBuild(true);
     Synchronise(std::exchange(changedDuringBuild_, {}));
+    if (!returning_.empty()) SelectReturned(std::exchange(returning_, {}));
 }
 
 void TXTMessages::Show(Build& build) {

@@ -155,7 +155,7 @@ private:
     // What MarkLeaving has done to the selection.
     struct PassedOn {
         std::set<MessageKey> left;
-        MessageKey next = 0;    // focused in their place
+        MessageKey next = 0;    // focused in their place; 0 if there was none
         QPointer<QWidget> keys; // where the user typed then
         platform::SteadyTime since = {};
         bool hasReturned = false; // `next` is one of those that have left
@@ -197,6 +197,7 @@ private:
     bool IsRowLeaving(TreeNode row) const;
     void PassFocusOver(const std::vector<MessageId>& messages, bool focusPrevious);
     void PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving);
+    void NotePassedOn(MessageKey next, const std::vector<MessageId>& leaving);
     // Updates the rows of messages that are leaving now, or not any more.
     void ShowOrHide(const std::vector<MessageId>& messages);
     void UnmarkLeaving(const std::vector<MessageId>& messages);
@@ -244,8 +245,9 @@ private:
     std::multiset<MessageKey> expectedRemovals_;
     MessageKey taken_ = 0; // to be reported by focusTaken
     std::optional<PassedOn> passedOn_;
-    MessageKey leavingFocus_ = 0;    // the focused message, if there is none to go on to while it leaves
-    std::set<MessageKey> newcomers_; // See GetSelectedMessages.
+    std::vector<MessageKey> returning_; // to be selected again as soon as they are listed
+    MessageKey leavingFocus_ = 0;       // the focused message, if there is none to go on to while it leaves
+    std::set<MessageKey> newcomers_;    // See GetSelectedMessages.
     // The top row to which ScrollUnreadIntoView has moved a list from its start. Until the user scrolls, the
     // list still counts as being there.
     int unreadTop_ = 0;
