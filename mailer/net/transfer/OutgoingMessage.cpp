@@ -118,7 +118,8 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
          .now = context.clock.NowSeconds()});
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());
-    lacksProtection = LacksProtection(context, *form);
+    lacksProtection = (stored.record.extendedFlags & ExtendedFlag::AwaitsProtection) != 0 ||
+                      LacksProtection(context, *form);
     if (lacksProtection) return Error(ErrorKind::Refused, GetLng(Text::ThisMessageMustBeSigned));
     if (auto allowed = CheckRules(account, stored, *form); !allowed) return allowed.error();
     if (context.checkForViruses)

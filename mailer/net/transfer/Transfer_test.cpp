@@ -1762,6 +1762,19 @@ TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {
     EXPECT_NE(office.error.find("is not properly addressed"), std::string::npos) << office.error;
 }
 
+TEST(SmtpJob, SendsNoDraftThatIsStillToBeSignedOrEncrypted) {
+    TestContext test;
+    Office office(test);
+    office.Queue(kMail);
+    office.Queue(kMail);
+    const Ref<FolderHandle> outbox = office.store.Folders(*office.account).Outbox()->Handle();
+    const MessageNumber draft = 1;
+    ASSERT_TRUE(
+        outbox->OpenBase()->Change({&draft, 1}, {.setExtendedFlags = ExtendedFlag::AwaitsProtection}));
+    EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
+    EXPECT_EQ(GetOutgoingState(*outbox->OpenBase()->GetRecord(draft)), OutgoingState::Draft);
+}
+
 TEST(SmtpJob, AConnectionThatDiesBeforeTheTextLeavesTheMessageWaiting) {
     TestContext test;
     Office office(test);
