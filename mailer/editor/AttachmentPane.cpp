@@ -253,7 +253,7 @@ void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, Mess
                      --self->loading_;
                      if (!copies) return ShowError(&self->editor_, copies.error());
                      self->editor_.ChangeDraft([&](Draft& draft) {
-                         KeepSecretCopies(draft, copies->parts);
+                         KeepSecretCopies(draft, *copies);
                          for (const Ref<TAttach>& part : copies->parts) {
                              part->fileName = std::to_string(draft.attachments.size() + 1) + ".eml";
                              draft.Attach({part});

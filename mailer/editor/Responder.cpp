@@ -356,7 +356,7 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
 }
 
 TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
-                                  const Wish& wish, const Attachments& attached) {
+                                  const Wish& wish, const CopiedMessages& attached) {
     const TMailFolder* folder = FindSenderFolder(services_.store, account, message.folder);
     const bool isReply = IsReply(wish.response), isForward = IsForward(wish.response);
     const bool quotes =
@@ -367,7 +367,7 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     };
     const Result<std::string> readText = ReadWholeText(*original);
     // A forward or copy that silently lacks the text would look complete, unless the message is attached.
-    if (!readText && !isReply && attached.empty()) return fail(readText.error());
+    if (!readText && !isReply && attached.parts.empty()) return fail(readText.error());
     const std::string text = readText ? *readText : std::string();
     const Result<std::optional<HtmlBody>> copied =
         isReply || isForward
@@ -391,13 +391,22 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         if (isAddressed) draft.Set("To", templates::CleanAddressList(wish.recipient), true);
     } else if (isForward) {
         PrepareForward(draft, *original);
-        setup.isOriginalAttached = !attached.empty();
-        if (!attached.empty()) draft.attachments.clear();
-        for (const Ref<TAttach>& part : attached) draft.Attach({part});
+        setup.isOriginalAttached = !attached.parts.empty();
+        if (!attached.parts.empty()) draft.attachments.clear();
+        for (const Ref<TAttach>& part : attached.parts) draft.Attach({part});
         for (const DraftAttachment& each : draft.attachments) setup.originalFiles.push_back(each.part);
         KeepSecretCopies(draft, attached);
     } else {
         PrepareCopy(draft, *original);
+        // A copy of a draft is signed and encrypted like the draft itself.
+        const Ref<TMailMessage> entry = IndexEntryOf(lookup_.Locate(message));
+        Draft stored = draft;
+        if (entry && entry->record.extendedFlags & ExtendedFlag::AwaitsProtection &&
+            DecodeExtra(entry->Get(MessageField::Extra), stored)) {
+            stored.options.encrypt |= draft.options.encrypt;
+            draft.options = stored.options;
+            draft.quotesSecret = stored.quotesSecret;
+        }
         setup.text = "";
         setup.body = text;
     }
@@ -640,7 +649,7 @@ bool Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
                      const auto open = [this, account, quoted, wish,
                                         copies = *copies](const Ref<TMsgContent>& original) {
                          if (!services_.store.Accounts().FindByNumber(account->Number())) return;
-                         TMsgEditor* editor = FillEditor(*account, quoted, original, wish, copies.parts);
+                         TMsgEditor* editor = FillEditor(*account, quoted, original, wish, copies);
                          if (editor && !copies.stillEncrypted.empty())
                              WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
                      };

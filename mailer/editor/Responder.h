@@ -58,8 +58,6 @@ public:
     void CloseRedirectors();
 
 private:
-    using Attachments = std::vector<Ref<TAttach>>;
-
     // Returns the account for a new message. May ask the user, and returns null if no account can be used.
     Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
     // Shows a new editor. If the user has had to wait for it, it doesn't take the place of another one that
@@ -71,7 +69,7 @@ private:
     bool FindExistingEditor(MessageId message, const Wish& wish) const;
     // Opens an editor with an answer, a forward or a copy. After an error it returns null.
     TMsgEditor* FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
-                           const Wish& wish, const Attachments& attached = {});
+                           const Wish& wish, const CopiedMessages& attached = {});
     void EditExisting(TUser& account, const TMsgContent& content);
     // Returns an editor with the content of a stored message. After an error it returns null.
     TMsgEditor* OpenStored(TUser& account, const TMsgContent& content, std::string_view extra);

@@ -924,12 +924,20 @@ TEST_F(MessageEditor, EditsAsNewUnderTheNameOfTheUserAlone) {
 
 TEST_F(MessageEditor, ACopyOfADraftThatIsToBeEncryptedIsEncryptedToo) {
     TMsgEditor& editor = Respond(Response::EditAsNew, {Receive(kLetter)});
-    editor.ChangeDraft([](Draft& draft) { draft.options.encrypt = true; });
+    editor.ChangeDraft([](Draft& draft) {
+        draft.options.sign = draft.options.encrypt = draft.options.usePgp = true;
+        draft.options.useSmime = false;
+    });
     Run(editor, "Draft"_id);
     WaitForClose();
-    for (const Response response : {Response::EditAsNew, Response::Forward}) {
-        TMsgEditor& copy = Respond(response, {OnlyOutgoing().id});
-        EXPECT_TRUE(copy.GetDraft().options.encrypt);
+    const MessageId draft = OnlyOutgoing().id, letter = Receive(kLetter);
+    for (const auto& [response, messages] : {std::pair(Response::EditAsNew, std::vector{draft}),
+                                             {Response::Forward, {draft}},
+                                             {Response::ForwardAsAttachment, {letter, draft}}}) {
+        TMsgEditor& copy = Respond(response, messages);
+        const DraftOptions options = copy.GetDraft().options;
+        EXPECT_TRUE(options.encrypt);
+        EXPECT_EQ(options.sign && !options.useSmime, response == Response::EditAsNew);
         copy.close();
         WaitForClose();
     }

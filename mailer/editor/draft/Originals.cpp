@@ -167,6 +167,8 @@ Result<CopiedMessages> CopyAsAttachments(const templates::TemplateHelp& help, co
         if (!original.folder) return Gone();
         const std::shared_ptr<TMessageMakerSource> source = SourceOf(help, original);
         if (const Result<TRFCMessage> message = source->GetMessage(); !message) return message.error();
+        if (const Result<Ref<TMsgContent>> content = source->GetContent())
+            copies.hasSecretDraft |= ((*content)->record.extendedFlags & ExtendedFlag::PlainSecret) != 0;
         const Status decrypted = Decrypt(hooks, *source, stop);
         if (stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
         const Result<TRFCMessage> message = source->GetMessage();
@@ -186,9 +188,10 @@ Result<CopiedMessages> CopyAsAttachments(const templates::TemplateHelp& help, co
     return copies;
 }
 
-void KeepSecretCopies(Draft& draft, const std::vector<Ref<TAttach>>& messages) {
+void KeepSecretCopies(Draft& draft, const CopiedMessages& messages) {
     constexpr std::uint64_t kHeaderBytes = 64 * 1024;
-    for (const Ref<TAttach>& message : messages) {
+    KeepSecret(draft, {.isSecret = messages.hasSecretDraft});
+    for (const Ref<TAttach>& message : messages.parts) {
         const auto start =
             BodyWithin(message->body, 0, std::min(kHeaderBytes, message->GetSize().bytes))->Open();
         if (!start) continue;

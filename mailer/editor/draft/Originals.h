@@ -42,6 +42,7 @@ Status Decrypt(const EditorHooks& hooks, TMessageMakerSource& original, std::sto
 struct CopiedMessages {
     std::vector<Ref<TAttach>> parts;
     std::vector<std::string> stillEncrypted; // the names of those that could not be decrypted
+    bool hasSecretDraft = false;             // One is a draft that is to be encrypted.
 };
 // Returns copies named after their subjects, without their Bcc fields, and decrypted. Fails if any message is
 // missing or damaged, or if `goesOn` returns false. It is called before each message with the number of
@@ -52,9 +53,9 @@ Result<CopiedMessages> CopyAsAttachments(const templates::TemplateHelp& help, co
                                          const std::function<bool(std::size_t)>& goesOn,
                                          std::stop_token stop);
 
-// Presets encryption if one of the attached messages is the copy of a decrypted one, which may only leave
-// encrypted. A draft that is to be encrypted already keeps its method.
-void KeepSecretCopies(Draft& draft, const std::vector<Ref<TAttach>>& messages);
+// Presets encryption if one of the attached messages may only leave encrypted, such as the copy of a
+// decrypted one. A draft that is to be encrypted already keeps its method.
+void KeepSecretCopies(Draft& draft, const CopiedMessages& messages);
 
 // Runs a maker that forwards or redirects the original, and then flags the original as forwarded.
 Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,

@@ -45,11 +45,9 @@ void TakeCharset(Draft& draft, const Charset* charset) {
         draft.options.charset = charset;
 }
 
-// Presets encryption if the original was encrypted, or is a draft that will be. Returns its subject without
-// the markers of decryption.
+// Presets encryption if the original was encrypted. Returns its subject without the markers of decryption.
 std::string TakeSecrecy(Draft& draft, const TMsgContent& original) {
     KeepSecret(draft, SecrecyOf(original));
-    draft.options.encrypt |= (original.record.extendedFlags & ExtendedFlag::PlainSecret) != 0;
     return std::string(WithoutDecryptedMarkers(templates::FoldLineBreaks(original.GetHeaderText("Subject"))));
 }
 

@@ -41,6 +41,7 @@ Secrecy SecrecyOf(const TMsgContent& content) {
         if (object->IsEncrypted()) return {true, object->IsSMime() ? Method::Smime : Method::OpenPgp};
     if (const std::string_view field = content.Headers().Raw(kDecryptedField); !field.empty())
         return {true, field.starts_with(kSmimeName) ? Method::Smime : Method::OpenPgp};
+    if (content.record.extendedFlags & ExtendedFlag::PlainSecret) return {true, Method::Unknown};
     const Marker* marker = FindMarker(Trim(content.GetHeaderText("Subject")));
     return marker ? Secrecy{true, marker->method} : Secrecy{};
 }

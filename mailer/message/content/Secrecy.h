@@ -19,7 +19,8 @@ inline constexpr std::string_view kUncheckedSuffix = "; unchecked";
 
 struct Secrecy {
     enum class Method { Unknown, OpenPgp, Smime };
-    // The message is encrypted or was decrypted, so nothing of it may leave unencrypted.
+    // The message is encrypted, was decrypted, or is a draft that is to be encrypted. So nothing of it may
+    // leave unencrypted.
     bool isSecret = false;
     Method method = Method::Unknown;
 };

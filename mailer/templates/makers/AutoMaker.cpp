@@ -423,6 +423,9 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     if (!source_) return NoSource();
     const Result<TRFCMessage> message = source_->GetMessage();
     if (!message) return message.error();
+    if (const Result<Ref<TMsgContent>> content = source_->GetContent();
+        content && (*content)->record.extendedFlags & ExtendedFlag::AwaitsProtection)
+        return Error(ErrorKind::Refused, GetLng(NamedText::UnprotectedDraftNotRedirected));
     const Ref<TUser> sender = GetAccount();
     TMessageRedirector redirector(*sender, help_.maker.clock);
     redirector.from = from;

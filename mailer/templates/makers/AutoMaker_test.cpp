@@ -311,6 +311,21 @@ TEST_F(AutoMaker, CarriesTheOriginalAlong) {
                                               HasSubstr("your message \"Plans\"")));
 }
 
+TEST_F(AutoMaker, ADraftThatIsToBeEncryptedIsNotPassedOnInTheClear) {
+    NewMessage draft = NewMessage::FromBytes(std::string(kLetter) + "\r\nHello\r\n");
+    for (const std::uint64_t flags :
+         {ExtendedFlag::AwaitsProtection, ExtendedFlag::AwaitsProtection | ExtendedFlag::PlainSecret}) {
+        draft.extendedFlags = flags;
+        const auto source =
+            std::make_shared<TMessageMakerSource>(Inbox(), *Inbox()->OpenBase()->AddMessage(draft));
+        TAutoRedirectMaker redirect(help, source);
+        TFwdMsgMaker forward(help, source);
+        redirect.to = forward.to = "c@x.y";
+        EXPECT_EQ(redirect.Run().error().kind, ErrorKind::Refused);
+        EXPECT_EQ(bool(forward.Run()), flags == ExtendedFlag::AwaitsProtection) << "Nothing can encrypt it.";
+    }
+}
+
 // The copy may be all that is left of the message, and the template can use nothing of the text.
 TEST_F(AutoMaker, CarriesAnEncryptedOriginalWholeOrNotAtAll) {
     const std::string_view sealed[] = {
