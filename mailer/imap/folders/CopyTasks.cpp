@@ -565,7 +565,9 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
         const bool isSecret = message.extendedFlags & ExtendedFlag::PlainSecret ||
                               (parsed && !parsed->Headers().Raw(kDecryptedField).empty());
         if (isSecret && !mayUploadSecrets)
-            mayUploadSecrets = askUser && askUser(FormatText(NamedText::ImapAskSecret,
+            mayUploadSecrets = askUser && askUser(FormatText(target_.GetMirror() == account.Trash()
+                                                                 ? NamedText::ImapAskSecretInTrash
+                                                                 : NamedText::ImapAskSecret,
                                                              OnOneLine(target_.GetMirror()->DisplayName())));
         if (isSecret && !*mayUploadSecrets)
             Fail(transfers_[i], askUser ? std::string() : GetLng(NamedText::ImapSecretRefused));
