@@ -498,6 +498,7 @@ TEST_F(SecureMailWindows, AFileBesideAnEncryptedTextLeavesReadablyOnlyAfterYes) 
     for (const std::string name : {"Bob.asc", "photo.jpg"}) {
         TMsgEditor& editor = Compose({});
         editor.Commands().FindProperty("GPEncryptText"_id)->Fire();
+        editor.Body().SetText(QStringLiteral("Hello,\n") + editor.Body().GetText());
         editor.Attachments().AttachFiles({peers.Path(name)});
         ASSERT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
         if (name == "photo.jpg") {

@@ -7,6 +7,7 @@
 #include "core/Ascii.h"
 #include "editor/EditorStoring.h"
 #include "editor/MsgEditor.h"
+#include "pgp/Armour.h"
 #include "pgp/TextNames.h"
 #include "pgp/ui/KeyManager.h"
 #include "pgp/ui/PgpSettings.h"
@@ -60,8 +61,9 @@ InlineCommands::InlineCommands(editor::TMsgEditor& editor, Gpg& gpg, PgpProtecto
 // The files may have been attached after the text was encrypted.
 bool InlineCommands::ConfirmReadableFiles() const {
     const editor::Draft draft = editor_.GetDraft();
+    const std::string text = editor_.Body().GetText().toStdString();
     return std::ranges::all_of(draft.attachments, IsOpenPgpFile) || draft.options.encrypt ||
-           !editor_.Body().GetText().trimmed().startsWith(QLatin1String("-----BEGIN PGP MESSAGE-----")) ||
+           !std::ranges::count(FindArmourBlocks(text), ArmourBlock::Kind::Encrypted, &ArmourBlock::kind) ||
            addrbook::Confirm(&editor_, GetLng(NamedText::PgpAskReadableFiles), Buttons::YesNo);
 }
 
