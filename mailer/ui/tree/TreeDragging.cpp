@@ -18,6 +18,11 @@ constexpr int kScrollEdge = 8;    // pixels; less than half a row, so that every
 constexpr int kReaction = 200;    // ms in which nobody can respond to a row that has come under the mouse
 constexpr int kPictureWidth = 320;
 
+// Returns -1 if the point is within this distance of the upper edge, 1 at the lower edge, and otherwise 0.
+int FindEdge(QPointF point, int height, int distance) {
+    return point.y() < distance ? -1 : point.y() >= height - distance ? 1 : 0;
+}
+
 }
 
 void TXTreeView::StartDragging() {
@@ -91,7 +96,10 @@ void TXTreeView::dropEvent(QDropEvent* event) {
     EndDragOver();
     // The mouse may move during a click, which must not move a row to another place.
     const bool isClick = at.source == this && !clickEnd_.hasExpired();
-    const bool isMeant = !isClick && aimStart_.hasExpired();
+    // Away from the edge, the list does not scroll, so the row is the one that the user has chosen.
+    const bool isAimed =
+        aimStart_.hasExpired() || !FindEdge(event->position(), viewport()->height(), 2 * kScrollEdge);
+    const bool isMeant = !isClick && isAimed;
     const Qt::DropAction action = acceptDrop && isMeant ? acceptDrop(at) : Qt::IgnoreAction;
     event->setDropAction(action);
     event->setAccepted(action != Qt::IgnoreAction);
@@ -101,10 +109,9 @@ void TXTreeView::dropEvent(QDropEvent* event) {
 void TXTreeView::ScrollWhileDragging() {
     dragScrollTimer_.start(kScrollPause, this);
     const int top = TopRow();
-    if (dropPoint_.y() < kScrollEdge)
-        verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepSub);
-    if (dropPoint_.y() >= viewport()->height() - kScrollEdge)
-        verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+    if (const int edge = FindEdge(dropPoint_, viewport()->height(), kScrollEdge))
+        verticalScrollBar()->triggerAction(edge < 0 ? QAbstractSlider::SliderSingleStepSub
+                                                    : QAbstractSlider::SliderSingleStepAdd);
     if (TopRow() == top) return;
     aimStart_.setRemainingTime(kReaction);
     dropTarget_.node = GetNodeAt(dropPoint_).node;

@@ -588,8 +588,10 @@ TEST_F(TreeView, ADragThatRestsAtTheEdgeScrolls) {
     }));
     EXPECT_TRUE(view.Nodes().IsExpanded(node)) << "scrolled before the mouse had rested there";
     EXPECT_EQ(target, view.GetNodeAt(edge).node);
-    QDragLeaveEvent leave; // Qt would send the next test's events here.
-    QApplication::sendEvent(view.viewport(), &leave);
+    const QPoint aim = view.viewport()->rect().center();
+    QDropEvent drop(aim, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(view.viewport(), &drop);
+    EXPECT_EQ(target, view.GetNodeAt(aim).node) << "A quick drop on a row in view was ignored.";
 }
 
 TEST_F(TreeView, ScreenReadersReadAListWithoutASelectedRow) {
