@@ -247,7 +247,13 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     const TreeHit hit = GetNodeAt(point);
     if (!hit.node) return;
 
-    if (event->button() == Qt::LeftButton) press_ = {hit, point, keys, true, hit.node == GetFocused(), false};
+    if (event->button() == Qt::LeftButton)
+        press_ = {.hit = hit,
+                  .point = point,
+                  .keys = keys,
+                  .active = true,
+                  .hadFocus = hit.node == GetFocused(),
+                  .data = nodes_->GetData(hit.node)};
     clickEnd_.setRemainingTime(kLongestClick);
     if (hit.part == TreePart::CheckBox) return; // on release
     if (hit.part == TreePart::Expander && event->button() == Qt::LeftButton) {
@@ -261,6 +267,11 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     }
 }
 
+TreeNode TXTreeView::FindPressed(const Press& press) const {
+    const bool isSame = nodes_->GetData(press.hit.node) == press.data;
+    return isSame ? press.hit.node : nodes_->FindNodeByData(press.data);
+}
+
 void TXTreeView::mouseMoveEvent(QMouseEvent* event) {
     const QPoint point = event->position().toPoint();
     if (event->buttons() & Qt::LeftButton) {
@@ -268,7 +279,8 @@ void TXTreeView::mouseMoveEvent(QMouseEvent* event) {
         if (allowed && press_.active && press_.hit.part == TreePart::Text &&
             (point - press_.point).manhattanLength() >= QGuiApplication::styleHints()->startDragDistance()) {
             // The first click of a double click may have been on the row beside this one.
-            if (press_.isDouble && !nodes_->IsSelected(press_.hit.node)) nodes_->SelectNode(press_.hit.node);
+            const TreeNode node = FindPressed(press_);
+            if (press_.isDouble && !nodes_->IsSelected(node)) nodes_->SelectNode(node);
             StartDragging();
         }
         return;
@@ -280,7 +292,7 @@ void TXTreeView::mouseMoveEvent(QMouseEvent* event) {
 void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton || !press_.active) return;
     const Press press = std::exchange(press_, {});
-    const TreeNode node = press.hit.node;
+    const TreeNode node = FindPressed(press);
     if (press.isDouble) {
         if (nodes_->HasChildren(node) && columns_->AllowDblClickExpand())
             nodes_->IsExpanded(node) ? nodes_->Collapse(node) : nodes_->Expand(node);
@@ -305,7 +317,8 @@ void TXTreeView::mouseDoubleClickEvent(QMouseEvent* event) {
     const QPoint point = event->position().toPoint();
     const TreeHit hit = GetNodeAt(point);
     if (hit.part != TreePart::Text || event->button() != Qt::LeftButton) return mousePressEvent(event);
-    press_ = {.hit = hit, .point = point, .active = true, .isDouble = true};
+    press_ = {
+        .hit = hit, .point = point, .active = true, .isDouble = true, .data = nodes_->GetData(hit.node)};
     clickEnd_.setRemainingTime(kLongestClick);
 }
 

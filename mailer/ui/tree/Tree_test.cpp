@@ -120,7 +120,7 @@ TEST(TreeNodes, ARangeSelectsOnlyGroupsThatItCovers) {
     }
     nodes.SelectAll();
     nodes.SelectRow(4, TXTVNodes::Select::SelectAndFocus, Qt::ControlModifier);
-    EXPECT_EQ(Rows(nodes), "a+.b+.c+d.e*.f+") << "The heading would still stand for the row.";
+    EXPECT_EQ(Rows(nodes), "a+.b+.c+d.e*.f+") << "The heading would still represent the row.";
     for (const auto& [from, to, selected] :
          {std::tuple(0, 3, "a+.b+.c+d+*.e.f"), {3, 0, "a+*.b+.c+d+.e.f"}, {3, 3, "a.b.cd+*.e.f"}}) {
         nodes.SelectRow(from, TXTVNodes::Select::SelectAndFocus);
@@ -282,6 +282,13 @@ TEST_F(TreeView, ARowThatHasJustBeenClickedCanBeDragged) {
     send(QEvent::MouseMove, At(1) + QPoint(60, 0), Qt::LeftButton);
     EXPECT_EQ(Selected(), "1");
     EXPECT_EQ(drags, 2);
+    // Mail that arrives meanwhile may fill the list again.
+    send(QEvent::MouseButtonDblClick, At(1), Qt::LeftButton);
+    TXTVNodes filled;
+    for (const std::uint64_t data : {1, 0}) filled.AddChild(kNoNode, NodeData(data));
+    view.Nodes().Take(filled);
+    send(QEvent::MouseMove, At(1) + QPoint(60, 0), Qt::LeftButton);
+    EXPECT_EQ(Selected(), "0");
 }
 
 TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {

@@ -218,6 +218,7 @@ private:
         bool hadFocus = false;    // the node, before the press
         bool selectLater = false; // a selected row was pressed: it may be dragged with the others
         bool isDouble = false;    // the second press of a double click
+        NodeData data;            // of the node
     };
 
     void OnNodesChanged() override;
@@ -274,6 +275,8 @@ private:
     bool IsHotTracked(Qt::KeyboardModifiers keys) const;
 
     // Dragging.
+    // Returns the node that was pressed, which has another number if the tree has been filled again since.
+    TreeNode FindPressed(const Press& press) const;
     void StartDragging();
     TreeDrop DropAt(const QDropEvent& event);
     void AskDrop(QDropEvent& event);
@@ -312,7 +315,7 @@ private:
     TreeHit hot_;
     QString searchText_;
     TreeDrop dropTarget_;
-    QPoint dropPoint_;        // Wayland does not tell where the cursor is during a drag.
+    QPoint dropPoint_;        // Wayland does not report the cursor during a drag.
     QDeadlineTimer aimStart_; // A drop before was meant for the row that has been scrolled away.
     bool dropActive_ = false;
 
