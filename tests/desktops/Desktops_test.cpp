@@ -85,7 +85,7 @@ TEST_F(Desktop, TheWindowComesBackFromTheTrayAndStays) {
         }
 }
 
-// Stands in for the service that tells programs about the desktop's look.
+// Replaces the service that reports the desktop's look.
 class Portal final : public QDBusVirtualObject {
 public:
     unsigned colorScheme = 0;

@@ -17,7 +17,7 @@ public:
         timer_.start(reason == Qt::MouseFocusReason ? 0 : kActivationMilliseconds);
     }
 
-    // Call this for every press. Returns whether it is that one.
+    // Call this for every press. Returns whether that press has given the focus.
     bool Take() {
         const bool isExpected = timer_.isActive();
         timer_.stop();

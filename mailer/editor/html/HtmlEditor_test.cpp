@@ -624,7 +624,7 @@ TEST_F(HtmlEditor, MovesWordsAndItemsOfAList) {
     }
 }
 
-TEST_F(HtmlEditor, ALineThatStoodAboveAQuotationQuotesNothingWhereItIsPasted) {
+TEST_F(HtmlEditor, ALineFromAboveAQuotationQuotesNothingWhereItIsPasted) {
     Load("x<br>y<blockquote>z</blockquote>");
     SelectCells("y", "z");
     editor.cut();
@@ -1038,7 +1038,7 @@ TEST_F(HtmlEditor, AClickBelowTheTextMayOnlyGiveTheFocus) {
         QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, place);
     };
     focusByClick(Qt::MouseFocusReason, below);
-    EXPECT_EQ(editor.textCursor().position(), 7) << "Nobody has placed the caret yet";
+    EXPECT_EQ(editor.textCursor().position(), 7) << "The caret has not been placed yet";
     editor.SetCaret(1);
     focusByClick(Qt::MouseFocusReason, below);
     focusByClick(Qt::ActiveWindowFocusReason, below);

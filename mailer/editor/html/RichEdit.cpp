@@ -716,7 +716,7 @@ void RichEdit::focusInEvent(QFocusEvent* event) {
 }
 
 // A click below the text may only be meant to return to it. The caret then stays where the template or the
-// user has put it, as in plain text. In a draft that was opened, nobody has: it is before the first word.
+// user has put it, as in plain text. If it is before the first word, the draft has just been opened.
 void RichEdit::mousePressEvent(QMouseEvent* event) {
     const QTextCursor caret = textCursor();
     const bool isPlaced = !caret.atStart() || caret.atBlockEnd();

@@ -23,7 +23,7 @@ namespace {
 
 constexpr int kTimeoutMs = 300;
 
-// Where desktops tell all programs about their look.
+// The service through which desktops report the chosen look.
 constexpr char kPortal[] = "org.freedesktop.portal.Desktop",
                kPortalPath[] = "/org/freedesktop/portal/desktop",
                kPortalSettings[] = "org.freedesktop.portal.Settings",

@@ -15,7 +15,7 @@ namespace {
 constexpr int kHoverPause = 500;  // ms until a node under the mouse opens
 constexpr int kScrollPause = 100; // ms for each row at the upper and lower edge
 constexpr int kScrollEdge = 8;    // pixels; less than half a row, so that every row can be a target
-constexpr int kReaction = 200;    // ms in which nobody can respond to a row that has come under the mouse
+constexpr int kReaction = 200;    // ms that a user needs to respond to a row that has come under the mouse
 constexpr int kPictureWidth = 320;
 
 // Returns -1 if the point is within this distance of the upper edge, 1 at the lower edge, and otherwise 0.
