@@ -276,6 +276,7 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         // Sending asks about these.
         {"", "Bob <b@b.org>", "Ann <a@a.org>", "Bob <b@b.org> <a@a.org>", 3},
         {"c@c.org, ", "b@b.org", "Ann Lee <a@a.org>", "c@c.org, b@b.org Lee <a@a.org>", 3},
+        {"", "Bob <b@b.org>, ", "Ann <a@a.org>", "Bob <b@b.org> <a@a.org>", 3},
         {"", "Bob <b@b.org>", " <a@a.org>", "Bob <b@b.org> <a@a.org>"},
         {"\"Lee, ", "Bob <b@b.org>", "Ann\" <a@a.org>", "Bob <b@b.org> <a@a.org>", 3},
         // Only the commas between recipients are replaced.

@@ -124,6 +124,7 @@ void TXTRichTextEditor::SelectQuotedName() {
 }
 
 void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
+    static const QRegularExpression kLastSeparators(R"([,;\s]+\z)");
     if (isReadOnly()) return;
     QString text = OnOneLine(source->text());
     if (isAddressList_) {
@@ -141,7 +142,10 @@ void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
         if (EndsRecipient(before, text)) text = QStringLiteral(", ") + text.trimmed();
         // Replacing only the name of a recipient leaves the address, which must not get the mail unasked.
         const bool isPartLeft = replacesPart || after.trimmed().startsWith(u'<');
-        if (!isPartLeft && EndsRecipient(text, after)) text.append(QStringLiteral(", "));
+        if (isPartLeft && hasAddress)
+            text.remove(kLastSeparators);
+        else if (!isPartLeft && EndsRecipient(text, after))
+            text.append(QStringLiteral(", "));
     }
     insertPlainText(text);
 }
