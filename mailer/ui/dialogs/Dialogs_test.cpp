@@ -56,14 +56,19 @@ TEST(OkCancelDialog, AcceptsOnceAfterADoubleClick) {
     EXPECT_EQ(calls, 1);
 }
 
-TEST(OkCancelDialog, EscapeAsksBeforeItDiscards) {
-    for (const auto& [answer, result, staysOpen] :
-         {std::tuple("b1", int(QDialog::Accepted), false), {"b2", 0, false}, {"b3", 0, true}}) {
+TEST(OkCancelDialog, EscapeAndTheCloseButtonAskBeforeTheyDiscard) {
+    for (const auto& [answer, result, staysOpen, usesKey] :
+         {std::tuple("b1", int(QDialog::Accepted), false, true),
+          {"b2", 0, false, true},
+          {"b3", 0, true, true},
+          {"b1", int(QDialog::Accepted), false, false},
+          {"b2", 0, false, false},
+          {"b3", 0, true, false}}) {
         OkCancelDialog dialog(nullptr, "dialog", "");
         dialog.unsavedQuestion = [] { return QStringLiteral("Save it?"); };
         dialog.show();
         WhenOpen([answer](QWidget& question) { question.findChild<QAbstractButton*>(answer)->click(); });
-        QTest::keyClick(&dialog, Qt::Key_Escape);
+        usesKey ? QTest::keyClick(&dialog, Qt::Key_Escape) : void(dialog.close());
         EXPECT_EQ(dialog.isVisible(), staysOpen) << answer;
         EXPECT_EQ(dialog.result(), result) << answer;
         dialog.CancelButton().click();

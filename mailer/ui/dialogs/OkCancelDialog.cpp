@@ -67,8 +67,8 @@ void OkCancelDialog::keyPressEvent(QKeyEvent* event) {
 }
 
 void OkCancelDialog::closeEvent(QCloseEvent* event) {
-    // After Yes, the dialog is hidden already.
-    const bool staysOpen = event->spontaneous() && !MayDiscard() && isVisible();
+    // On Wayland, the close button's event is not spontaneous. After Yes, the dialog is hidden already.
+    const bool staysOpen = !MayDiscard() && isVisible();
     staysOpen ? event->ignore() : QDialog::closeEvent(event);
 }
 

@@ -25,7 +25,8 @@ public:
     // Called when the user presses OK. Returning false keeps the dialog open.
     std::function<bool()> canAccept;
     // Returns the question whether to save what the user has entered, or nothing if there is nothing to save.
-    // Escape and the window's close button ask it, and Yes is the same as OK. Cancel discards without asking.
+    // Escape, the window's close button and close() ask it, and Yes is the same as OK. The button Cancel and
+    // reject() discard without asking.
     std::function<QString()> unsavedQuestion;
 
     // Shows the dialog and returns true after OK.

@@ -170,7 +170,7 @@ bool TABMassAdder::AddChecked() {
                                    FormatText(Text::CouldNotAddAddressEntry, rows[0]->name, rows[0]->address),
                                    done.error().text));
         for (const Row* row : rows)
-            if (row->editor) row->editor->close();
+            if (row->editor) row->editor->reject();
     }
     return true;
 }
