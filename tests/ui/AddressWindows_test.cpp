@@ -268,7 +268,14 @@ TEST_F(AddressWindows, AddingToAnotherBookKeepsTheGroupsOfAContactThere) {
     const std::vector<Contact> found = context_.books.FindItemByAddressInBook("ann@x.org", "Work");
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].GetField(Field::Groups), "Friends");
-    EXPECT_EQ(context_.books.FindItemByAddressInBook("bob@x.org", "Work").size(), 1u);
+    const std::vector<Contact> bob = context_.books.FindItemByAddressInBook("bob@x.org", "Work");
+    ASSERT_EQ(bob.size(), 1u);
+
+    // The display name follows a later correction.
+    TAddressEditor editor(context_, nullptr);
+    editor.LoadEntry(*bob[0].item, bob[0].book);
+    editor.findChild<QLineEdit*>("eFirstName")->setText("Rob");
+    EXPECT_EQ(editor.findChild<QLineEdit*>("ePresent")->text(), "Rob");
 }
 
 TEST_F(AddressWindows, ThePickerAddsAGroupByKeyboardAndCancelChangesNothing) {

@@ -208,6 +208,9 @@ std::string_view WithoutNameSuffix(std::string_view name) {
 TAddressItem::TAddressItem(std::string_view fullName, std::string_view address) {
     SetFullName(fullName);
     AddAddress(address);
+    // A name that is made of its parts, as "Lee, Kim" or "Kim Lee", follows them when the user corrects them.
+    for (const std::uint8_t style : {3, 1})
+        if (ComposeDisplayName(*this, style) == fullName) displayStyle_ = style;
 }
 
 void TAddressItem::SetFullName(std::string_view text) {

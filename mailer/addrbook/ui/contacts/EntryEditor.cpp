@@ -37,7 +37,7 @@ namespace {
 
 using namespace NamedText;
 
-constexpr int kUserDefinedStyle = 0, kFullNameStyle = 1, kLastNameFirstStyle = 3;
+constexpr int kUserDefinedStyle = 0;
 
 QString TextOf(const QWidget* control) {
     const auto* line = qobject_cast<const QLineEdit*>(control);
@@ -278,12 +278,7 @@ void TAddressEditor::LoadEntry(TAddressItem contact, BookPtr book) {
 
 void TAddressEditor::LoadNew(const std::string& name, const std::string& address, BookPtr book,
                              const std::string& groups) {
-    TAddressItem contact(name, address);
-    // A name that is made of its parts follows them when the user corrects them.
-    for (const int style : {kLastNameFirstStyle, kFullNameStyle})
-        if (ComposeDisplayName(contact, style) == name)
-            contact.SetField(Field::DisplayStyle, std::to_string(style));
-    LoadEntry(std::move(contact), std::move(book));
+    LoadEntry(TAddressItem(name, address), std::move(book));
     groups_->setText(ToQt(groups));
     loadedSnapshot_ = Snapshot();
 }
