@@ -6,6 +6,8 @@
 #include "core/NameTable.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "core/platform/RequestQueue.h"
+#include "core/platform/TimeLimit.h"
 #include "net/ui/MailService.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/MailStore.h"
@@ -18,6 +20,7 @@ namespace {
 using namespace AccountProperty;
 using Keys = SwitchItems::Keys;
 
+constexpr std::chrono::seconds kListingPatience{10};
 constexpr int kDefaultCheckMinutes = 15, kHighestPort = 65535, kSubmissionPort = 587;
 constexpr auto kAnswers = MakeNameTable<bool>({{"YES", true},
                                                {"TRUE", true},
@@ -145,9 +148,22 @@ Status CheckServer(const MailStore& store, const TUser& account, const AccountCh
     return Error(ErrorKind::Refused, FormatText(NamedText::SwitchOtherServer, account.GetName()));
 }
 
+// Makes the next switch wait until a new account has its server's folders. It could otherwise use the first
+// Sent folder, which the server's replaces a moment later.
+void AwaitFolders(TProtocolHandler& handler, CommandLine& line) {
+    if (!handler.ConnectOnDemand(TUser::ConnectTrigger::Selected)) return;
+    const auto listed = std::make_shared<platform::RequestQueue>();
+    handler.UpdateFolders([listed](const Status&) { listed->Close(); });
+    line.Continue([listed](std::stop_token stop) {
+        const platform::TimeLimit limit(kListingPatience, std::move(stop));
+        listed->Serve(limit.Token());
+        return Status(); // The window reports a failed connection.
+    });
 }
 
-Status RunAddSwitch(Services& services, CommandLine&, const SwitchItems& items) {
+}
+
+Status RunAddSwitch(Services& services, CommandLine& line, const SwitchItems& items) {
     if (IsRestricted(services.interfaces, Restriction::User))
         return Error(ErrorKind::Refused, GetLng(NamedText::SwitchNotPermitted));
     const std::string name(Trim(items.Get({"USER", "U", "ACCOUNT"})));
@@ -156,7 +172,8 @@ Status RunAddSwitch(Services& services, CommandLine&, const SwitchItems& items) 
     Ref<TUser> account = services.store.Accounts().FindUser(name);
     if (account)
         if (const Status unlocked = UnlockWithItems(*account, items); !unlocked) return unlocked;
-    AccountChanges changes(items, !account);
+    const bool isNew = !account;
+    AccountChanges changes(items, isNew);
     if (const Status read = changes.Read(); !read) return read;
     if (!account) {
         const auto added = services.store.AddAccount(
@@ -170,7 +187,9 @@ Status RunAddSwitch(Services& services, CommandLine&, const SwitchItems& items) 
     const Status saved = account->SaveSettings();
     // The next switch may use the Inbox. In a new IMAP account, the server's takes the place of an empty one.
     MailCheckers& checkers = services.interfaces.Get<MailService>().Checkers();
-    if (TProtocolHandler* handler = checkers.GetMailChecker(*account)) handler->RefreshFolders();
+    TProtocolHandler* handler = checkers.GetMailChecker(*account);
+    if (handler) handler->RefreshFolders();
+    if (handler && isNew && !account->GetPassword().empty()) AwaitFolders(*handler, line);
     return saved;
 }
 
