@@ -1500,6 +1500,21 @@ TEST_F(MessageList, MessagesAreHiddenAsSoonAsTheyAreBeingDeleted) {
     EXPECT_EQ(frame->CurrentMessage(), Id(2));
 }
 
+TEST_F(MessageList, MessagesThatAreBeingDeletedAreHiddenInOtherListsToo) {
+    AddNumbered(3);
+    Selection selection(services->store);
+    const auto commands = program.Run().Definitions().CreateInstance("MsgCtl"_id);
+    TMessageListFrame other(frame->Lists(), ListRole::Finder, selection, *commands);
+    other.SelectMessage(Id(3));
+    ASSERT_TRUE(Soon([&] { return other.CurrentMessage() == Id(3); }));
+    frame->SelectMessage(Id(2));
+    frame->Fire("MessageDelete"_id);
+    EXPECT_EQ(other.Model().GetAcceptedCount(), 2u);
+    frame->SelectMessage(Id(3)); // selected there, too
+    frame->Fire("MessageDelete"_id);
+    EXPECT_EQ(other.CurrentMessage(), Id(3));
+}
+
 TEST_F(MessageList, LeavingMessagesStayHiddenUntilTheyAreTakenBack) {
     AddNumbered(150); // more than are removed in place
     TXTMessages& model = frame->Model();

@@ -276,6 +276,14 @@ void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focus
     ShowOrHide(messages);
 }
 
+void TXTMessages::HideLeaving(const std::vector<MessageId>& messages) {
+    std::vector<MessageId> hidden;
+    for (const MessageId message : messages)
+        if (!nodes_.IsSelected(NodeOf(KeyOf(message))) && leaving_.insert(KeyOf(message)).second)
+            hidden.push_back(message);
+    if (!hidden.empty()) ShowOrHide(hidden);
+}
+
 void TXTMessages::PassFocusOver(const std::vector<MessageId>& messages, bool focusPrevious) {
     const TreeNode focused = nodes_.GetFocused();
     const ListEntry* current = FirstEntryAt(focused);

@@ -436,10 +436,9 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
     const auto asked = std::make_shared<AskedOnce>(services_.prompts);
     for (const MailActions::Action& action : actions) {
         action->askUser = [asked](const std::string& question) { return asked->Allows(question); };
-        // A window that has closed with its message has passed the focus on in the lists behind it, too.
-        std::vector lists{QPointer(&frame_)};
-        if (frame_.Role() == ListRole::ListWindow)
-            for (TMessageListFrame* list : frame_.Lists().ListsBehindMessages()) lists.emplace_back(list);
+        // The messages are hidden in all lists.
+        const std::vector<TMessageListFrame*>& frames = frame_.Lists().Frames();
+        const std::vector<QPointer<TMessageListFrame>> lists(frames.begin(), frames.end());
         const auto finish = [lists, folder = action->Folder()->FolderNumber(), progress, updater, left,
                              report, &interfaces = services_.interfaces](const ActionResult& result) {
             if (updater) updater->Notify(Progress::FolderDone, 1);
@@ -669,6 +668,7 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
         });
     if (!isStarted) return;
     if (model.Holder() == holder) model.MarkLeaving(deleted, focusPrevious);
+    frame_.Lists().HideLeaving(deleted);
     RunOnMessages(undeleted, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
         if (auto action = services_.actions.SetValues(folder, numbers, {.clearFlags = MessageFlag::Deleted}))
             return action;
@@ -755,7 +755,10 @@ void MessageCommands::TransferTo(Messages messages, const std::set<MessageId>& d
     };
     const Messages restored(firstDeleted.begin(), firstDeleted.end());
     messages.erase(firstDeleted.begin(), firstDeleted.end());
-    if (transfer(messages, {}) && move) model.MarkLeaving(messages, false);
+    if (transfer(messages, {}) && move) {
+        model.MarkLeaving(messages, false);
+        frame_.Lists().HideLeaving(messages);
+    }
     if (!restored.empty()) transfer(restored, {.clearFlags = MessageFlag::Deleted});
 }
 

@@ -128,6 +128,9 @@ public:
     // So a repeated command reaches the next message, however long the action takes, and no row moves under
     // the pointer when it ends.
     void MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious);
+    // Hides messages that are being deleted or moved away from another list. The user may be about to use
+    // those that are selected here, so they stay until they are gone.
+    void HideLeaving(const std::vector<MessageId>& messages);
     bool IsLeaving(MessageId message) const { return leaving_.contains(KeyOf(message)); }
     // For messages that are not leaving any more. Those that have stayed are selected again if the user has
     // not gone on meanwhile.

@@ -144,6 +144,10 @@ void MessageLists::KeepUnread(const std::vector<MessageId>& messages) {
     for (TMessageListFrame* frame : frames_) frame->GetReading().KeepUnread(messages);
 }
 
+void MessageLists::HideLeaving(const std::vector<MessageId>& messages) {
+    for (TMessageListFrame* frame : std::vector(frames_)) frame->Model().HideLeaving(messages);
+}
+
 std::vector<MessageId> MessageLists::AwaitAnswered(const Selection& selection) {
     for (TMessageListFrame* frame : frames_)
         if (&frame->GetSelection() == &selection) return frame->TakeAnswered();

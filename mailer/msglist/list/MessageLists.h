@@ -68,6 +68,7 @@ public:
     Services& GetServices() const { return services_; }
     TMLHolders& Holders() { return holders_; }
     TMessageListFrame& MainFrame() const { return *main_; }
+    const std::vector<TMessageListFrame*>& Frames() const { return frames_; }
     // Returns the lists of the main window and the finders, the most recently active one last.
     std::vector<TMessageListFrame*> ListsBehindMessages() const;
 
@@ -80,6 +81,8 @@ public:
     void FrameActivated(TMessageListFrame& frame);
     // The user has marked these as unread in one of the lists.
     void KeepUnread(const std::vector<MessageId>& messages);
+    // One of the lists is deleting these or moving them away.
+    void HideLeaving(const std::vector<MessageId>& messages);
     void UpdateMemoWindow();
 
 private:
