@@ -452,10 +452,15 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                 if (!frame) continue;
                 frame->Model().TakeBack(staying);
                 // The list learns of a removal a moment later. If the server has refused it by then, it may
-                // never learn of it. What it has seen go and come back was restored on purpose.
-                QTimer::singleShot(std::chrono::seconds(5), frame.data(), [frame, done]() mutable {
-                    std::erase_if(done, [&](MessageId id) { return !frame->Model().IsLeaving(id); });
-                    frame->Model().TakeBack(done);
+                // never learn of it. What it has seen go and come back was restored on purpose, and what is
+                // not leaving yet may be deleted meanwhile.
+                const auto stays = [frame](MessageId id) { return !frame->Model().IsLeaving(id); };
+                Messages leaving = done;
+                std::erase_if(leaving, stays);
+                if (leaving.empty()) continue;
+                QTimer::singleShot(std::chrono::seconds(5), frame.data(), [frame, leaving, stays]() mutable {
+                    std::erase_if(leaving, stays);
+                    frame->Model().TakeBack(leaving);
                 });
             }
             if (report && !done.empty()) report(folder, done.size());
