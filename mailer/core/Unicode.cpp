@@ -13,6 +13,8 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <utility>
+#include <vector>
 
 namespace mailer {
 
@@ -57,9 +59,18 @@ struct Converter {
 };
 
 struct Language {
-    std::mutex mutex; // guards both fields
-    std::shared_ptr<const icu::Collator> collator;
+    std::mutex mutex; // guards the next two fields
+    // The last one is in use. Other threads may still be comparing texts with an earlier one.
+    std::vector<std::unique_ptr<const icu::Collator>> collators;
     std::string legacyPage = "windows-1252";
+    // Read without the lock, at which threads that sort a long list would wait for each other.
+    std::atomic<const icu::Collator*> collator = nullptr;
+
+    // The caller holds the lock.
+    void Use(std::unique_ptr<const icu::Collator> next) {
+        collator = next.get();
+        collators.push_back(std::move(next));
+    }
 };
 
 Language& TheLanguage() {
@@ -67,22 +78,24 @@ Language& TheLanguage() {
     return language;
 }
 
-std::shared_ptr<const icu::Collator> MakeCollator(const icu::Locale& locale) {
+std::unique_ptr<const icu::Collator> MakeCollator(const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
-    std::shared_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
+    std::unique_ptr<icu::Collator> collator(icu::Collator::createInstance(locale, status));
     if (U_FAILURE(status)) return nullptr;
     collator->setAttribute(UCOL_NUMERIC_COLLATION, UCOL_ON, status);
     return collator;
 }
 
-std::shared_ptr<const icu::Collator> TheCollator() {
+const icu::Collator* TheCollator() {
     Language& language = TheLanguage();
+    if (const icu::Collator* collator = language.collator) return collator;
     const std::lock_guard lock(language.mutex);
     if (!language.collator) {
         // The "POSIX" variant sorts by bytes, which is no order for people.
         const icu::Locale& locale = icu::Locale::getDefault();
-        language.collator =
+        auto made =
             MakeCollator(std::string_view(locale.getVariant()) == "POSIX" ? icu::Locale::getRoot() : locale);
+        if (made) language.Use(std::move(made));
     }
     return language.collator;
 }
@@ -230,7 +243,7 @@ std::string LowerCase(std::string_view text) {
 }
 
 int CompareText(std::string_view a, std::string_view b) {
-    const auto collator = TheCollator();
+    const icu::Collator* collator = TheCollator();
     if (!collator) return a.compare(b);
     UErrorCode status = U_ZERO_ERROR;
     return collator->compareUTF8(icu::StringPiece(a.data(), static_cast<std::int32_t>(a.size())),
@@ -238,7 +251,7 @@ int CompareText(std::string_view a, std::string_view b) {
 }
 
 std::string SortKey(std::string_view text) {
-    const auto collator = TheCollator();
+    const icu::Collator* collator = TheCollator();
     if (!collator) return std::string(text);
     const std::u16string units = Utf16Of(text);
     std::string key(units.size() * 3 + 16, '\0');
@@ -260,7 +273,7 @@ void SetTextLanguage(std::string_view languageCode) {
     auto collator = U_FAILURE(status) ? nullptr : MakeCollator(locale);
     if (!collator) return;
     const std::lock_guard lock(TheLanguage().mutex);
-    TheLanguage().collator = std::move(collator);
+    TheLanguage().Use(std::move(collator));
 }
 
 std::string TextOfBytes(std::string_view rawText) {
