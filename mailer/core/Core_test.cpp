@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <unicode/locid.h>
 
+#include <thread>
+
 #include "core/DataContainer.h"
 #include "core/IniFile.h"
 #include "core/KeywordHash.h"
@@ -196,6 +198,13 @@ TEST(Unicode, NeverLosesTextAndNeverGivesInvalidText) {
     EXPECT_EQ(FoldCase("@AZ[`az{ Ä" + gap + "ПРИВЕТ ABCDEFGHIZ"), "@az[`az{ ä" + gap + "привет abcdefghiz");
     EXPECT_LT(CompareText("Mail 9", "mail 10"), 0);
     EXPECT_EQ(SortKey("a") < SortKey("B"), true);
+}
+
+TEST(Unicode, ComparesTextsWhileTheLanguageChanges) {
+    const std::jthread other([](const std::stop_token& stop) {
+        while (!stop.stop_requested()) EXPECT_LT(CompareText("9", "10"), 0);
+    });
+    for (int i = 0; i < 5000; ++i) SetTextLanguage(i % 2 == 0 ? "sv" : "en");
 }
 
 TEST(Unicode, SearchesTakeSpellingsOfOneWordAsEqual) {
