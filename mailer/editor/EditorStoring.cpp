@@ -250,6 +250,7 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     purpose_ = purpose;
     if (purpose != Purpose::AutoSave) editor_.ShowNotice({});
     Version version{editor_.GetDraft(), editor_.GetRevision()};
+    version.draft.hasReadableFiles = hasReadableFiles && hasReadableFiles();
     const bool hadCopy = bool(session_->StoredCopy().folder);
     const Goal goal = purpose == Purpose::Send    ? Goal::Send
                       : purpose == Purpose::Queue ? Goal::Queue

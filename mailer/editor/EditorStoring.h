@@ -39,6 +39,8 @@ public:
     void Send();
     // Further checks before a message is sent or queued, such as of its spelling. False stops.
     std::vector<std::function<bool()>> checksBeforeSending;
+    // Whether one of them asks about files beside an encrypted text (Draft::hasReadableFiles).
+    std::function<bool()> hasReadableFiles;
 
     // Asks if necessary and closes the window, possibly later.
     void RequestClose();

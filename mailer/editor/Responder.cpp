@@ -402,7 +402,8 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         const Ref<TMailMessage> entry = IndexEntryOf(lookup_.Locate(message));
         Draft stored = draft;
         if (entry && entry->record.extendedFlags & ExtendedFlag::AwaitsProtection &&
-            DecodeExtra(entry->Get(MessageField::Extra), stored)) {
+            DecodeExtra(entry->Get(MessageField::Extra), stored) &&
+            (stored.options.sign || stored.options.encrypt)) {
             stored.options.encrypt |= draft.options.encrypt;
             draft.options = stored.options;
             draft.quotesSecret = stored.quotesSecret;
@@ -511,7 +512,11 @@ TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, st
     if (!text) return fail(text.error());
     const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content, true);
     if (!html) return fail(html.error());
-    if (std::ranges::any_of(content.Parts(), IsSealedText))
+    // Beside files, an armoured text is never decrypted, and is edited as it is.
+    const bool hasFiles = content.Parts().size() > 1;
+    if (std::ranges::any_of(content.Parts(), [&](const Ref<TAttach>& part) {
+            return IsSealedText(part) && !(hasFiles && part->origin == Origin::Received);
+        }))
         return fail(Error(GetLng(NamedText::EdStillEncrypted)));
 
     Draft draft = PrepareMessage(account, nullptr);

@@ -495,20 +495,34 @@ TEST_F(SecureMailWindows, TheTextCommandsKeepEveryCharacter) {
 TEST_F(SecureMailWindows, AFileBesideAnEncryptedTextLeavesReadablyOnlyAfterYes) {
     ExchangeKeys();
     peers.Write("photo.jpg", "photo");
+    const auto last = [&] {
+        const MessageNumber number = RawIn(Folders().Outbox()).rbegin()->first;
+        return *Folders().Outbox()->Handle()->OpenBase()->GetRecord(number);
+    };
     for (const std::string name : {"Bob.asc", "photo.jpg"}) {
+        const bool asks = name == "photo.jpg";
         TMsgEditor& editor = Compose({});
         editor.Commands().FindProperty("GPEncryptText"_id)->Fire();
-        editor.Body().SetText(QStringLiteral("Hello,\n") + editor.Body().GetText());
+        const QString armour = editor.Body().GetText();
         editor.Attachments().AttachFiles({peers.Path(name)});
         ASSERT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
-        if (name == "photo.jpg") {
+        if (asks) {
+            editor.Body().SetText(QStringLiteral("Hello,\n") + armour);
             steps.Click("b2");
             editor.Commands().FindProperty("Store"_id)->Fire();
             EXPECT_TRUE(steps.Done());
             EXPECT_THAT(RawIn(Folders().Outbox()), SizeIs(1));
-            steps.Yes();
+            editor.Body().SetText(armour);
         }
+        // The draft can be opened, but not released, which would skip the question.
+        Finish("Draft"_id);
+        EXPECT_EQ(last().extendedFlags, asks ? ExtendedFlag::AwaitsProtection : 0);
+        const TMsgEditor& again =
+            Respond(MessageEditors::Response::Edit, {Folders().Outbox()->Number(), last().number});
+        EXPECT_EQ(again.Body().GetText().trimmed(), armour.trimmed());
+        if (asks) steps.Yes();
         Finish("Store"_id);
+        EXPECT_EQ(last().extendedFlags, 0u) << "It may be sent again without another question.";
     }
 }
 

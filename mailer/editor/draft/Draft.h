@@ -65,6 +65,9 @@ struct Draft {
     bool isResent = false; // It has another author's From: only in drafts of earlier versions.
     // The account only keeps the message, and the user must choose the one that sends it.
     bool needsAccount = false;
+    // Files are attached beside an encrypted text. The user must be asked before they leave, so only the
+    // editor may send the stored draft.
+    bool hasReadableFiles = false;
 
     // Field names are compared without regard to case.
     std::string Get(std::string_view name) const;

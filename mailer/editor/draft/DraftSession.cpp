@@ -207,8 +207,8 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     message.flags = MessageFlag::Read;
     // The delay of a draft counts from the moment at which it is sent.
     if (request.isDraft) message.flags |= MessageFlag::Parked;
-    if (request.isDraft &&
-        (request.draft.options.sign || request.draft.options.encrypt || request.protection.encrypt))
+    if (request.isDraft && (request.draft.options.sign || request.draft.options.encrypt ||
+                            request.protection.encrypt || request.draft.hasReadableFiles))
         message.extendedFlags = ExtendedFlag::AwaitsProtection;
     if (request.isDraft && request.draft.options.encrypt && !request.protection.encrypt)
         message.extendedFlags |= ExtendedFlag::PlainSecret;

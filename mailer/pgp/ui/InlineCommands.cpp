@@ -1,5 +1,6 @@
 #include "pgp/ui/InlineCommands.h"
 
+#include <QPointer>
 #include <algorithm>
 
 #include "addrbook/AddressBooks.h"
@@ -55,16 +56,19 @@ InlineCommands::InlineCommands(editor::TMsgEditor& editor, Gpg& gpg, PgpProtecto
       runner_(*this, editor.Commands(), kCommands) {
     connect(&editor, &editor::TMsgEditor::StateChanged, this, [this] { runner_.UpdateEnabled(); });
     runner_.UpdateEnabled();
-    editor.Storing().checksBeforeSending.push_back([this] { return ConfirmReadableFiles(); });
+    editor.Storing().checksBeforeSending.push_back([this] {
+        return !HasReadableFiles() ||
+               addrbook::Confirm(&editor_, GetLng(NamedText::PgpAskReadableFiles), Buttons::YesNo);
+    });
+    editor.Storing().hasReadableFiles = [self = QPointer(this)] { return self && self->HasReadableFiles(); };
 }
 
 // The files may have been attached after the text was encrypted.
-bool InlineCommands::ConfirmReadableFiles() const {
+bool InlineCommands::HasReadableFiles() const {
     const editor::Draft draft = editor_.GetDraft();
+    if (draft.options.encrypt || std::ranges::all_of(draft.attachments, IsOpenPgpFile)) return false;
     const std::string text = editor_.Body().GetText().toStdString();
-    return std::ranges::all_of(draft.attachments, IsOpenPgpFile) || draft.options.encrypt ||
-           !std::ranges::count(FindArmourBlocks(text), ArmourBlock::Kind::Encrypted, &ArmourBlock::kind) ||
-           addrbook::Confirm(&editor_, GetLng(NamedText::PgpAskReadableFiles), Buttons::YesNo);
+    return std::ranges::count(FindArmourBlocks(text), ArmourBlock::Kind::Encrypted, &ArmourBlock::kind) > 0;
 }
 
 bool InlineCommands::HasSelection(NameId) const { return editor_.Body().HasSelection(); }

@@ -22,7 +22,7 @@ private:
     void ShowKeys(TProperty&);
     void ShowSettings(TProperty&);
     bool HasSelection(NameId) const;
-    bool ConfirmReadableFiles() const;
+    bool HasReadableFiles() const;
 
     editor::TMsgEditor& editor_;
     Gpg& gpg_;

@@ -62,7 +62,8 @@ inline constexpr std::uint64_t AnsweredByRule = 4;
 inline constexpr std::uint64_t WasSent = 8;
 // The sender gets no second confirmation if the user marks the message as unread and reads it again.
 inline constexpr std::uint64_t ReadingConfirmed = 16;
-// A draft whose text is signed or encrypted for its recipients only when the editor sends it.
+// A draft that only the editor may send, because it is signed or encrypted for its recipients only then, or
+// because the user must be asked about files beside an encrypted text.
 inline constexpr std::uint64_t AwaitsProtection = 32;
 // The plain text of a draft that is to be encrypted. On a server, others could read it.
 inline constexpr std::uint64_t PlainSecret = 64;
