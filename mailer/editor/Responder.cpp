@@ -512,10 +512,10 @@ TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, st
     if (!text) return fail(text.error());
     const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content, true);
     if (!html) return fail(html.error());
-    // Beside files, an armoured text is never decrypted, and is edited as it is.
-    const bool hasFiles = content.Parts().size() > 1;
+    // An armoured text is decrypted only if it is the whole message. Otherwise, it is edited as it is.
+    const bool isOnlyText = content.Parts().size() == 1 && content.message.Root().GetPartCount() == 0;
     if (std::ranges::any_of(content.Parts(), [&](const Ref<TAttach>& part) {
-            return IsSealedText(part) && !(hasFiles && part->origin == Origin::Received);
+            return IsSealedText(part) && (isOnlyText || part->origin != Origin::Received);
         }))
         return fail(Error(GetLng(NamedText::EdStillEncrypted)));
 

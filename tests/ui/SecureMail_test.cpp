@@ -523,6 +523,17 @@ TEST_F(SecureMailWindows, AFileBesideAnEncryptedTextLeavesReadablyOnlyAfterYes) 
         if (asks) steps.Yes();
         Finish("Store"_id);
         EXPECT_EQ(last().extendedFlags, 0u) << "It may be sent again without another question.";
+
+        // The viewer can delete the file, which leaves a multipart with only the text.
+        const Ref<TMsgContent> stored =
+            *TMsgContentLoader().LoadFromFolder(*Folders().Outbox()->Handle(), last().number);
+        const auto removal =
+            viewer::CreateDeleteAttachmentsAction(services->actions, *stored, {stored->Parts().back()});
+        ASSERT_TRUE(removal && (*removal)->ExecuteAndWait({}).AllDone());
+        const TMsgEditor& rest =
+            Respond(MessageEditors::Response::Edit, {Folders().Outbox()->Number(), last().number});
+        EXPECT_EQ(rest.Body().GetText().trimmed(), armour.trimmed());
+        Editor()->Finish();
     }
 }
 
