@@ -122,15 +122,15 @@ void TypingGuard::CommitComposition() {
     theGuard->committed_.clear();
     QInputMethod* method = QGuiApplication::inputMethod();
     method->commit();
-    // Under Wayland, some versions of Qt leave the text as it is.
+    // Under Wayland, some versions of Qt leave the text as it is, and so does Fcitx.
     if (!std::exchange(theGuard->composition_, {}).isEmpty() && theGuard->composer_) {
         QInputMethodEvent event;
         event.setCommitString(text);
         QCoreApplication::sendEvent(theGuard->composer_, &event);
     }
-    method->reset();
     theGuard->committed_ = text;
     theGuard->sinceCommit_.start();
+    method->reset(); // Fcitx commits the text only now.
 }
 
 void TypingGuard::KeepKeysFrom(QWindow& window) {
