@@ -1894,6 +1894,21 @@ TEST_F(MessageEditor, AnEmptyQuickReplyIsNotSentButContinuesWithItsRecipient) {
     EXPECT_EQ(Newest().Body().GetText(), "");
 }
 
+TEST_F(MessageEditor, AQuickReplyIsSentWithTheWordThatIsBeingComposed) {
+    const MessageId letter = Receive(kLetter);
+    const auto content = MakeRef<TMsgContent>(ParseRFCMessage(kLetter));
+    content->account = account;
+    TFrQreply frame(*services, [&] { return TFrQreply::Original{letter, content, {}}; });
+    frame.show();
+    frame.SetActive(true);
+    QWidget& field = frame.Driver().GetControl();
+    QInputMethodEvent composing("Fine", {});
+    QCoreApplication::sendEvent(&field, &composing);
+    QTest::keyClick(&field, Qt::Key_Return, Qt::ControlModifier);
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("\r\n\r\nFine"));
+}
+
 TEST_F(MessageEditor, AQuickReplyGoesToWhoReadsItButNotToAMailingList) {
     constexpr std::pair<const char*, const char*> kCases[] = {
         {"To: ann@mail.test\r\nReply-To: Carl <carl@x.org>", "Carl <carl@x.org>"},

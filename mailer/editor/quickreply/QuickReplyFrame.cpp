@@ -29,6 +29,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/base/ReadableText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/MessageWindows.h"
@@ -211,7 +212,9 @@ bool TFrQreply::TakeKey(QEvent& event) {
     const bool isLetter = send_->isEnabled() && !letter.isEmpty() && letter == key.keyCombination();
     if (!sends && !isLetter) return false;
     event.accept();
-    if (event.type() == QEvent::KeyPress && send_->isEnabled()) Reply(true);
+    if (event.type() != QEvent::KeyPress) return true;
+    TypingGuard::CommitComposition(); // These keys are no shortcuts, before which it happens by itself.
+    if (send_->isEnabled()) Reply(true);
     return true;
 }
 
