@@ -69,6 +69,7 @@
 #include "templates/makers/TemplateMakers.h"
 #include "templates/makers/UnsavedFile.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
@@ -2783,6 +2784,26 @@ TEST_F(MessageEditor, AClickTakesTheSuggestionUnderItWhileAWordIsComposed) {
     QTest::mouseMove(list.windowHandle(), first);
     QTest::mouseClick(list.windowHandle(), Qt::LeftButton, {}, first);
     EXPECT_EQ(editor.GetDraft().Get("To"), shown + ", ");
+}
+
+TEST_F(MessageEditor, NoMailGoesToARecipientWhomTheFieldHasNotShownYet) {
+    ASSERT_TRUE(
+        services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, "Bob Cox <c@x.org>"));
+    TMsgEditor& editor = Compose({.fields = {{"Subject", "Hi"}}});
+    const auto compose = [&](const char* name) {
+        QInputMethodEvent composing(QString::fromLatin1(name), {});
+        QCoreApplication::sendEvent(editor.focusWidget(), &composing);
+    };
+    compose("Bob");
+    TypingGuard::CommitComposition(); // as a click into the next field does
+    editor.Focus("CC");
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <c@x.org>");
+    compose("bo");
+    std::string question;
+    AnswerNext("b2", &question);
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_THAT(question, HasSubstr("1 recipient has no complete e-mail address"));
+    EXPECT_EQ(editor.GetDraft().Get("CC"), "bo");
 }
 
 TEST_F(MessageEditor, ADoubleClickPicksTheContactUnderItWhileAWordIsComposed) {

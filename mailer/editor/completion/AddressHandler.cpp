@@ -1,5 +1,8 @@
+#include <QAbstractButton>
 #include <QKeyEvent>
 #include <QRegularExpression>
+#include <chrono>
+#include <utility>
 
 #include "addrbook/AddressBooks.h"
 #include "core/Ascii.h"
@@ -23,6 +26,7 @@ using addrbook::AddressBooks;
 // A property of the field: a proposal has put a quote before the typed text.
 constexpr const char* kAddedQuote = "addedQuote";
 constexpr qsizetype kShortestToken = 2, kMaxSuggestions = 100;
+constexpr std::chrono::seconds kNoticeTime(1); // until the user notices a proposal
 
 // The meaning of the settings "AutoComplete Source" and "Address Suggestion Source".
 struct Sources {
@@ -135,6 +139,8 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     const Settings& settings = owner_.GetServices().settings;
     if (!isDeleting_) SeparateAddresses(edit);
     const AddressToken typed = TokenOf(edit);
+    typedText_ = edit.Text();
+    const QString shown = std::exchange(shownText_, typedText_);
     ++search_;
     bookPosition_ = -1;
     if (typed.token.size() < kShortestToken) {
@@ -150,6 +156,9 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
         const Sources sources(settings.Get<"AutoComplete Source">());
         if (!(sources.history && CompleteFromHistory(edit, typed)) && sources.books)
             CompleteFromBooks(edit, typed, 1, sources.onlyOwnBook, GetRecentRecipients());
+        shownText_ = edit.Text();
+        const bool isNew = TypingGuard::IsCommitting() && shownText_ != shown;
+        unseen_ = isNew ? QDeadlineTimer(kNoticeTime) : QDeadlineTimer();
     }
     if (isComplete)
         owner_.Grid().ShowSuggestions({});
@@ -308,8 +317,19 @@ void TWAGAddrListHandler::RunCommand(HeaderButton button) {
         OpenPicker(QString(field->name));
 }
 
+// A click on Send, or its key, ends what an input method is composing, and the field completes the name.
+// Whoever goes on to another field sees the recipient there, but the message would leave at once.
+bool TWAGAddrListHandler::IsUnseen(const QString& text) const {
+    const TXTRichTextEditor* edit = owner_.Grid().Editor();
+    if (unseen_.hasExpired() || text != shownText_ || !edit) return false;
+    const QWidget* focused = edit->window()->focusWidget();
+    return focused == edit || qobject_cast<const QAbstractButton*>(focused);
+}
+
 void TWAGAddrListHandler::BeforeStore(QString& text) {
     ++search_;
+    if (IsUnseen(text)) text = typedText_;
+    shownText_.clear(); // The next field may propose the same one.
     while (EndsWithSeparator(text)) text = text.trimmed().chopped(1);
     text = ExpandNicknames(text);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QStringList>
 
 #include "core/platform/Thread.h"
@@ -113,7 +114,11 @@ private:
     void Suggest(const QString& token, const QString& proposed);
     void AddToAddressBook();
     QString ExpandNicknames(const QString& text) const;
+    // Returns whether a command uses this text before the user can have seen whom the field proposes in it.
+    bool IsUnseen(const QString& text) const;
 
+    QString typedText_, shownText_; // The field's text without and with the present proposal.
+    QDeadlineTimer unseen_;         // Until then, the user has not noticed the proposal.
     int bookPosition_ = -1;
     QStringList suggestions_;
     std::uint64_t search_ = 0; // Counts the searches, so that the results of an earlier one are dropped.

@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QScopedValueRollback>
 #include <QStyleHints>
 #include <QTimer>
 #include <QWidget>
@@ -119,6 +120,7 @@ bool TypingGuard::IsTypingElsewhere(const QWindow* window) {
 void TypingGuard::CommitComposition() {
     if (!theGuard || theGuard->composition_.isEmpty()) return;
     const QString text = theGuard->composition_;
+    const QScopedValueRollback committing(theGuard->isCommitting_, true);
     theGuard->committed_.clear();
     QInputMethod* method = QGuiApplication::inputMethod();
     method->commit();
@@ -132,6 +134,8 @@ void TypingGuard::CommitComposition() {
     theGuard->sinceCommit_.start();
     method->reset(); // Fcitx commits the text only now.
 }
+
+bool TypingGuard::IsCommitting() { return theGuard && theGuard->isCommitting_; }
 
 void TypingGuard::KeepKeysFrom(QWindow& window) {
     if (!theGuard) return;

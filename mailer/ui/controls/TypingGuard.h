@@ -36,6 +36,9 @@ public:
     // Puts what an input method is still composing into its text. This happens by itself before each command
     // that the user gives with the mouse, a shortcut or by closing a window.
     static void CommitComposition();
+    // Whether that is being done. The command follows at once, so the user doesn't see what a field proposes
+    // for the text.
+    static bool IsCommitting();
 
     // Treats a window that comes back by itself like a new one, also if the user has just typed in it. Until
     // the user goes to one of its fields, text is refused however late it comes.
@@ -86,6 +89,7 @@ private:
     bool isComposing_ = false; // Whether an input method's unfinished text is in the old window.
     QString composition_;      // What an input method is composing in this control.
     QPointer<QWidget> composer_;
+    bool isCommitting_ = false;
     QString committed_; // by CommitComposition, until more is composed
     QElapsedTimer sinceCommit_;
     const QWindow* clickedIn_ = nullptr; // Only compared; it may be gone.
