@@ -515,6 +515,27 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
     QApplication::setDoubleClickInterval(60'000);
     pressAt(second, 2'000'000);
     EXPECT_EQ(sent, 3);
+
+    // Some input methods pass on no time.
+    QApplication::setDoubleClickInterval(0);
+    pressAt(second, 0);
+    EXPECT_EQ(sent, 4);
+    first.setEnabled(true);
+    ASSERT_TRUE(Activate(first));
+    QApplication::setDoubleClickInterval(60'000);
+    pressAt(first, 0);
+    EXPECT_EQ(sent, 4);
+
+    // The next text ends with an empty line.
+    constexpr quint64 kLater = 1'000'000'000'000;
+    for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+        QKeyEvent enter(type, Qt::Key_Return, Qt::NoModifier);
+        enter.setTimestamp(kLater);
+        QCoreApplication::sendEvent(first.windowHandle(), &enter);
+    }
+    QApplication::setDoubleClickInterval(1);
+    pressAt(first, kLater);
+    EXPECT_EQ(sent, 5);
     QApplication::setDoubleClickInterval(interval);
 }
 

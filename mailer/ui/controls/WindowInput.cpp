@@ -39,6 +39,13 @@ QPointer<WindowInput> theInput; // A test may run the program several times.
 
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
 
+// Fcitx passes on keys without their time. X11 and Wayland use this clock as well.
+quint64 TimeOf(const QKeyEvent& key) {
+    if (key.timestamp() != 0) return key.timestamp();
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::floor<std::chrono::milliseconds>(now).count();
+}
+
 bool IsModifier(const QKeyEvent& key) {
     constexpr int kModifiers[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_AltGr};
     return std::ranges::find(kModifiers, key.key()) != std::end(kModifiers);
@@ -351,8 +358,11 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         if (const QWidget* editor = QWidget::find(sentIn_->winId()); editor && !editor->isEnabled())
             sinceClosed_.start();
     if (event->type() == QEvent::KeyRelease && watched->isWindowType()) {
-        releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
-        releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
+        const auto& key = static_cast<const QKeyEvent&>(*event);
+        releasedKey_ = key.key();
+        releasedAt_ = TimeOf(key);
+        // While Ctrl+Enter is held down, X11 releases it before each repetition.
+        if (sentAt_ != 0 && IsReturn(key) && key.modifiers() & Qt::ControlModifier) sentAt_ = releasedAt_;
     }
     // Qt sends Tab to the leftmost button, although others come before it in the tab order, and to hidden
     // tabs, where it ends.
@@ -441,11 +451,11 @@ bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
     if (!IsReturn(key) || !(key.modifiers() & Qt::ControlModifier) || window.type() == Qt::Popup)
         return false;
     const int pause = QGuiApplication::styleHints()->mouseDoubleClickInterval();
-    const bool isSoon = key.timestamp() - sentAt_ < static_cast<quint64>(pause) ||
+    const bool isSoon = TimeOf(key) - sentAt_ < static_cast<quint64>(pause) ||
                         (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
     const bool isSecond = sentAt_ != 0 && sentIn_ != &window && isSoon;
     if (!isSecond) sentIn_ = &window;
-    sentAt_ = key.timestamp();
+    sentAt_ = TimeOf(key);
     return isSecond;
 }
 
