@@ -975,6 +975,27 @@ TEST_F(Controls, NoLetterAnswersAQuestionThatEscHasOpened) {
     EXPECT_EQ(clicks, 1);
 }
 
+// Otherwise a password that it asks for would go into the text.
+TEST_F(Controls, ANewWindowTakesTextAfterAPauseEvenIfAllKeysHaveTheSameTime) {
+    TypingGuard::Install();
+    struct Clock : QObject {
+        bool eventFilter(QObject*, QEvent* event) override {
+            if (event->isInputEvent()) static_cast<QInputEvent*>(event)->setTimestamp(1000);
+            return false;
+        }
+    } clock;
+    qApp->installEventFilter(&clock);
+    QLineEdit text, question;
+    ASSERT_TRUE(Activate(text));
+    QTest::keyClick(text.windowHandle(), Qt::Key_A);
+    ASSERT_TRUE(Activate(question));
+    QTest::keyClick(question.windowHandle(), Qt::Key_B);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !TypingGuard::IsTypingElsewhere(question.windowHandle()); }));
+    QTest::keyClick(question.windowHandle(), Qt::Key_C);
+    EXPECT_EQ(text.text(), u"ab");
+    EXPECT_EQ(question.text(), u"c");
+}
+
 // Otherwise a double click on "Send" would delete a message in the window below.
 TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     TypingGuard::Install();

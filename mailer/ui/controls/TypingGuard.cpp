@@ -269,7 +269,8 @@ bool TypingGuard::FollowsWithin(milliseconds pause, const QEvent& event) const {
     if (IsTypingWithin(pause)) return true;
     if (!sinceTyping_.isValid() || !event.isInputEvent() || typedAt_ == 0) return false;
     const quint64 time = static_cast<const QInputEvent&>(event).timestamp();
-    return time >= typedAt_ && time - typedAt_ < static_cast<quint64>(pause.count());
+    // Under Wayland, KDE gives all keys that an input method passes on the time of the last mouse event.
+    return time > typedAt_ && time - typedAt_ < static_cast<quint64>(pause.count());
 }
 
 void TypingGuard::NoteShown(QWindow& window) {

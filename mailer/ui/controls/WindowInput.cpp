@@ -39,9 +39,10 @@ QPointer<WindowInput> theInput; // A test may run the program several times.
 
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
 
-// Fcitx passes on keys without their time. X11 and Wayland use this clock as well.
+// Fcitx passes on keys without their time. Under Wayland, KDE gives those that any input method passes on the
+// time of the last mouse event. X11 uses this clock as well.
 quint64 TimeOf(const QKeyEvent& key) {
-    if (key.timestamp() != 0) return key.timestamp();
+    if (key.timestamp() != 0 && WindowsMayChoosePlace()) return key.timestamp();
     const auto now = std::chrono::steady_clock::now().time_since_epoch();
     return std::chrono::floor<std::chrono::milliseconds>(now).count();
 }
