@@ -1061,8 +1061,16 @@ TEST_F(Controls, EveryCommandFindsTheWordThatAnInputMethodIsComposing) {
     QShortcut shortcut(QKeySequence(Qt::CTRL | Qt::Key_Return), &window);
     QObject::connect(&shortcut, &QShortcut::activated, window.run);
 
+    const auto click = [&] {
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, button->geometry().center());
+    };
     const std::function<void()> commands[] = {
-        [&] { QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, button->geometry().center()); },
+        click,
+        [&] { // GNOME takes the word away just before.
+            QInputMethodEvent cleared;
+            QCoreApplication::sendEvent(QApplication::focusWidget(), &cleared);
+            click();
+        },
         [&] { QTest::keyClick(window.windowHandle(), Qt::Key_Return, Qt::ControlModifier); },
         [&] { window.close(); }};
     for (QWidget* field : std::initializer_list<QWidget*>{line, text})

@@ -31,6 +31,8 @@ constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
 constexpr milliseconds kSameKey(40);
 // A window that comes up within this time after a key can surprise the user, who may only be thinking.
 constexpr milliseconds kTypingTime(3000);
+// Nobody cancels a word with Esc and clicks within this time.
+constexpr milliseconds kSameClick(50);
 // An input method may repeat a text that was committed within this time.
 constexpr milliseconds kRepeatTime(2000);
 // A longer time between two keys is a pause, and says nothing about how fast the user types.
@@ -192,6 +194,9 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::TouchBegin:
         case QEvent::TabletPress:
             if (!event->spontaneous() || !watched->isWindowType()) return false;
+            // Under Wayland, GNOME takes the word away just before it reports the click.
+            if (!cleared_.isEmpty() && !sinceCleared_.hasExpired(kSameClick.count())) composition_ = cleared_;
+            cleared_.clear();
             CommitComposition();
             isComposing_ = false;
             sinceTyping_.invalidate();
@@ -244,6 +249,8 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             const bool isForNobody = !window || (!HasText(input) && !isComposing_);
             // What was begun for the old text is finished there, however long the user takes to choose.
             if (isForNobody || (!Refuses(*window, input) && (!isComposing_ || window == typedIn_))) {
+                cleared_ = HasText(input) ? QString() : composition_;
+                sinceCleared_.start();
                 composition_ = input.preeditString();
                 composer_ = control;
                 if (!isForNobody) NoteTyping(*window, input);

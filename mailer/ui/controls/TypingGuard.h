@@ -89,6 +89,8 @@ private:
     bool isComposing_ = false; // Whether an input method's unfinished text is in the old window.
     QString composition_;      // What an input method is composing in this control.
     QPointer<QWidget> composer_;
+    QString cleared_; // What an input method has just taken away from there.
+    QElapsedTimer sinceCleared_;
     bool isCommitting_ = false;
     QString committed_; // by CommitComposition, until more is composed
     QElapsedTimer sinceCommit_;
