@@ -282,6 +282,9 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         // Only the commas between recipients are replaced.
         {"", "a@a.org，\"B，b\" <b@b.org>、王，大 <c@c.org>", "",
          "a@a.org, \"B，b\" <b@b.org>, 王，大 <c@c.org>"},
+        // Invisible characters are no part of an address.
+        {"", "\u200Fa@a.org\u200F, b\u200B@b.org, علی\u200Cرضا <\u061Cc@c.org>", "",
+         "a@a.org, b@b.org, علی\u200Cرضا <c@c.org>"},
     };
     for (const auto& [before, pasted, after, expected, selected] : cases) {
         grid_->SetHeaderFieldText("To", before + after);

@@ -53,9 +53,11 @@ QString TXTRichTextEditor::OnOneLine(QString text) const {
     static const QRegularExpression kOuterBreaks(R"(\A\v+|(?<!\v)\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
     static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])"),
         kReversing(R"([\x{202D}\x{202E}])"), // These could disguise an address.
-        kTurning(R"([\x{200E}\x{202A}-\x{202C}\x{2066}-\x{2069}])");
+        // These come with copied text, and the mail would go to an address that only looks right. Persian
+        // names need U+200C.
+        kInvisible(R"([\x{AD}\x{61C}\x{200B}\x{200E}\x{200F}\x{202A}-\x{202C}\x{2060}\x{2066}-\x{2069}])");
     text.remove(kOuterBreaks).remove(kReversing);
-    if (isAddressList_) text.remove(kTurning).replace(kListBreak, ", ");
+    if (isAddressList_) text.remove(kInvisible).replace(kListBreak, ", ");
     return text.replace(kControls, " ");
 }
 
