@@ -80,6 +80,7 @@
 #include "ui/shell/MainScreen.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/RunInBackground.h"
+#include "ui/widgets/FingerScrolling.h"
 
 namespace mailer {
 
@@ -557,6 +558,7 @@ Status Application::OpenDisplay() {
         FollowApplicationColors();
         QApplication::setWindowIcon(ProgramIcon());
         ReportFocusToScreenReaders();
+        ScrollByFinger();
     }
     WatchTextFields();
     WatchDateFields();

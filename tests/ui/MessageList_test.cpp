@@ -1731,6 +1731,23 @@ TEST_F(MessageList, ADraftThatOnlyItsEditorCanSendIsNotReleased) {
     }
 }
 
+TEST_F(MessageList, AFingerThatScrollsFlagsNothing) {
+    AddNumbered(2);
+    TXTreeView& tree = frame->Tree();
+    QPointingDevice* finger = QTest::createTouchDevice();
+    const auto touch = [&](int row, QPoint way) {
+        const int column = tree.Columns().FindColumn(ColumnKind::Flag);
+        const QPoint flag = tree.GetCellRect(tree.Nodes().RowToNode(row), column).center();
+        QTest::touchEvent(tree.viewport(), finger).press(0, flag, tree.viewport());
+        QTest::touchEvent(tree.viewport(), finger).move(0, flag + way, tree.viewport());
+        QTest::touchEvent(tree.viewport(), finger).release(0, flag + way, tree.viewport());
+    };
+    touch(0, {0, 50});
+    touch(1, {1, 1});
+    EXPECT_TRUE(Soon([&] { return Read(1)->record.Is(MessageFlag::Flagged); }));
+    EXPECT_FALSE(Read(2)->record.Is(MessageFlag::Flagged));
+}
+
 TEST_F(MessageList, AMessageThatIsHeldInPartIsNotDraggedOut) {
     NewMessage header = NewMessage::FromBytes("Subject: on the server\r\n\r\n");
     header.summarySize = 5000;

@@ -174,6 +174,7 @@ TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
                                      Qt::KeyboardModifiers keys = {}) {
         QFocusEvent focus(QEvent::FocusIn, reason);
         QApplication::sendEvent(&editor, &focus);
+        QCoreApplication::processEvents(); // A finger presses only when it leaves the screen.
         QTest::mouseClick(editor.viewport(), Qt::LeftButton, keys, place);
     };
     for (const auto& [place, caret] : clicks) {

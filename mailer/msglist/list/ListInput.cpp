@@ -242,6 +242,9 @@ bool ListInput::MousePress(QWidget& receiver, const QMouseEvent& event) {
     const int column = tree_.Columns().GetColumnKey(hit.column);
     if (event.modifiers() & Qt::AltModifier) return frame_.ShowOnlyLike(IdOf(entry->Key()), column);
     if (column != ColumnKind::Flag && column != ColumnKind::Parked) return false;
+    // A finger may only scroll. If it doesn't, its press comes once more (see FingerScrolling).
+    if (event.spontaneous() && event.pointingDevice()->type() == QInputDevice::DeviceType::TouchScreen)
+        return false;
     frame_.Actions().ToggleFlag(*entry,
                                 column == ColumnKind::Flag ? MessageFlag::Flagged : MessageFlag::Parked);
     return true;

@@ -3,9 +3,11 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QClipboard>
+#include <QComboBox>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPlainTextEdit>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
@@ -13,6 +15,7 @@
 #include "ui/widgets/ButtonEdit.h"
 #include "ui/widgets/ColorGroupLook.h"
 #include "ui/widgets/DragAndDrop.h"
+#include "ui/widgets/FingerScrolling.h"
 #include "ui/widgets/Gauge.h"
 #include "ui/widgets/HistoryCombo.h"
 #include "ui/widgets/ShortcutEdit.h"
@@ -51,6 +54,41 @@ TEST(SpinEdit, MarksAndCorrectsWhatIsOutOfRange) {
         EXPECT_EQ(spin.text(), QString::number(c.result)) << c.typed;
         EXPECT_FALSE(isMarked()) << c.typed;
     }
+}
+
+TEST(FingerScrolling, AFingerScrollsAndTaps) {
+    ScrollByFinger();
+    QPlainTextEdit text(QStringLiteral("one two\n").repeated(100));
+    text.resize(200, 200);
+    Activate(text);
+    QPointingDevice* finger = QTest::createTouchDevice();
+    const auto touch = [&](QPoint from, QPoint to) {
+        QTest::touchEvent(&text, finger).press(0, from, &text);
+        for (int step = 1; step <= 4; ++step)
+            QTest::touchEvent(&text, finger).move(0, from + (to - from) * step / 4, &text);
+        QTest::touchEvent(&text, finger).release(0, to, &text);
+    };
+    // The second movement would otherwise drag what the first one has selected.
+    for (int scrolled = 0, swipe = 0; swipe < 2; ++swipe) {
+        touch({50, 150}, {50, 50});
+        EXPECT_GT(text.verticalScrollBar()->value(), scrolled);
+        EXPECT_FALSE(text.textCursor().hasSelection());
+        scrolled = text.verticalScrollBar()->value();
+    }
+    touch({50, 50}, {50, 50});
+    EXPECT_GT(text.textCursor().blockNumber(), 0);
+    EXPECT_EQ(text.toPlainText(), QStringLiteral("one two\n").repeated(100));
+
+    // A finger is never quite still. A drop-down list that it has opened must not scroll.
+    QComboBox box;
+    for (int entry = 0; entry < 100; ++entry) box.addItem(QString::number(entry));
+    Activate(box);
+    const QPoint arrow = box.rect().center();
+    QTest::touchEvent(&box, finger).press(0, arrow, &box);
+    QTest::touchEvent(&box, finger).move(0, arrow + QPoint(1, 1), &box);
+    EXPECT_TRUE(box.view()->isVisible());
+    EXPECT_EQ(box.view()->verticalScrollBar()->value(), 0);
+    QTest::touchEvent(&box, finger).release(0, arrow, &box);
 }
 
 TEST(ButtonEdit, OnlyItsShortcutClicksTheButton) {

@@ -1,0 +1,77 @@
+#include "ui/widgets/FingerScrolling.h"
+
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QHeaderView>
+#include <QMouseEvent>
+#include <QPointer>
+#include <QWheelEvent>
+#include <memory>
+#include <utility>
+
+namespace mailer {
+
+namespace {
+
+// Keeps a press back until the finger leaves the screen. It is a click if the finger has not moved meanwhile.
+class FingerScrolling final : public QObject {
+public:
+    using QObject::QObject;
+
+private:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        const QEvent::Type type = event->type();
+        if (type != QEvent::MouseButtonPress && type != QEvent::MouseButtonDblClick &&
+            type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
+            return false;
+        auto& mouse = static_cast<QMouseEvent&>(*event);
+        const auto* area = qobject_cast<QAbstractScrollArea*>(watched->parent());
+        const bool scrolls = area && area->viewport() == watched && !qobject_cast<const QHeaderView*>(area);
+        if (&mouse == click_ || !scrolls ||
+            mouse.pointingDevice()->type() != QInputDevice::DeviceType::TouchScreen)
+            return false;
+        if (type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick) {
+            press_.reset(mouse.clone());
+            place_ = mouse.globalPosition();
+            touched_ = watched;
+            return true;
+        }
+        // The finger may have opened a drop-down list, or come from a control in a page.
+        if (watched != touched_) return false;
+        return type == QEvent::MouseMove ? Move(*watched, mouse) : Release(*watched);
+    }
+
+    bool Move(QObject& surface, const QMouseEvent& mouse) {
+        const QPoint way = (mouse.globalPosition() - place_).toPoint();
+        if (press_ && way.manhattanLength() < QApplication::startDragDistance()) return true;
+        press_.reset();
+        place_ += way;
+        QWheelEvent wheel(mouse.position(), place_, way, 2 * way, Qt::NoButton, Qt::NoModifier,
+                          Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(&surface, &wheel);
+        return true;
+    }
+
+    // Returns whether the release is not wanted either.
+    bool Release(QObject& surface) {
+        touched_.clear();
+        const std::unique_ptr<QMouseEvent> press = std::move(press_);
+        if (!press) return true;
+        const QPointer alive(&surface);
+        click_ = press.get();
+        QCoreApplication::sendEvent(&surface, press.get());
+        click_ = nullptr;
+        return !alive;
+    }
+
+    std::unique_ptr<QMouseEvent> press_; // until the finger moves
+    const QMouseEvent* click_ = nullptr; // the press that is being passed on
+    QPointF place_;                      // of the finger
+    QPointer<QObject> touched_;          // where it came down
+};
+
+}
+
+void ScrollByFinger() { qApp->installEventFilter(new FingerScrolling(qApp)); }
+
+}
