@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 #include "core/Texts.h"
 #include "ui/base/PartAccessible.h"
@@ -92,6 +93,13 @@ public:
         const int row = View().Nodes().NodeToRow(node);
         return row < 0 ? -1 : (row + 1) * columnCount();
     }
+    // Notes which row has the focus now. Screen readers read a whole row only if its number has changed. So
+    // after a deletion, the first cell stands for all of the row that has taken the place.
+    void NoteFocused(TreeNode node) {
+        const int row = View().Nodes().NodeToRow(node), before = std::exchange(focusedRow_, row);
+        if (std::exchange(focused_, node) != node) hasTakenPlace_ = row == before;
+    }
+    bool HasTakenPlace(TreeNode node) const { return hasTakenPlace_ && node == focused_; }
     void ForgetCells() const {
         for (const auto& [key, id] : cells_) QAccessible::deleteAccessibleInterface(id);
         cells_.clear();
@@ -195,6 +203,9 @@ public:
 
 private:
     mutable std::unordered_map<std::uint64_t, QAccessible::Id> cells_;
+    TreeNode focused_ = kNoNode;
+    int focusedRow_ = -1;
+    bool hasTakenPlace_ = false;
 };
 
 TXTreeView& CellAccessible::View() const { return table_.View(); }
@@ -231,7 +242,12 @@ QString CellAccessible::text(QAccessible::Text kind) const {
     if (columnIndex() == 0 && !text.isEmpty() && nodes.HasChildren(node_))
         text += QString::fromStdString(
             GetLng(nodes.IsExpanded(node_) ? Text::HasChildrenExpanded : Text::HasChildrenCollapsed));
-    return text;
+    if (columnIndex() != 0 || !table_.HasTakenPlace(node_)) return text;
+    QStringList row{text};
+    for (const int column : table_.Columns())
+        if (column != columnId_) row << View().Columns().GetText(node_, nodes.GetData(node_), column);
+    row.removeAll(QString());
+    return row.join(QStringLiteral(", "));
 }
 
 QRect CellAccessible::rect() const {
@@ -329,9 +345,22 @@ void ReportFocusToAccessibility(TXTreeView& view) {
     TreeAccessible* table = Find(view);
     const int index = table ? table->IndexOf(view.GetFocused()) : -1;
     if (index < 0) return;
+    table->NoteFocused(view.GetFocused());
+    if (table->HasTakenPlace(view.GetFocused())) {
+        QAccessibleEvent renamed(&view, QAccessible::NameChanged);
+        renamed.setChild(index);
+        QAccessible::updateAccessibility(&renamed);
+    }
     QAccessibleEvent event(&view, QAccessible::Focus);
     event.setChild(index);
     QAccessible::updateAccessibility(&event);
+}
+
+void NoteRowIsRead(TXTreeView& view) {
+    TreeAccessible* table = Find(view);
+    if (!table) return;
+    table->NoteFocused(kNoNode);
+    table->NoteFocused(view.GetFocused());
 }
 
 void ReportExpandedToAccessibility(TXTreeView& view, TreeNode node) {

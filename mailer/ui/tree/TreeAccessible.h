@@ -11,6 +11,7 @@ void InstallTreeAccessibility();
 
 // These cost nothing while no screen reader runs.
 void ReportFocusToAccessibility(TXTreeView& view);
+void NoteRowIsRead(TXTreeView& view); // all of it, because the view gets the focus
 void ReportExpandedToAccessibility(TXTreeView& view, TreeNode node);
 void ReportRowsToAccessibility(TXTreeView& view);
 

@@ -367,6 +367,7 @@ bool TXTreeView::viewportEvent(QEvent* event) {
 void TXTreeView::focusInEvent(QFocusEvent* event) {
     // Shift+Tab must be able to leave the editor through the view.
     if (editor_ && event->reason() != Qt::BacktabFocusReason) editor_->Widget().setFocus();
+    NoteRowIsRead(*this);
     viewport()->update();
 }
 
