@@ -291,8 +291,15 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
         Remove(wiped);
     };
     if (*how == Deletion::ToTrash) {
-        Play("ActionFolderDeleteTrash");
-        MoveToTrashAndRemove(*chosen);
+        const auto remove = [this, owner = owner_, number] {
+            TMailFolder* allowed = owner ? services_.store.FindFolderByNumber(number) : nullptr;
+            if (!allowed) return;
+            Play("ActionFolderDeleteTrash");
+            MoveToTrashAndRemove(*allowed);
+        };
+        // A shared folder that the user may not delete must keep its messages, too.
+        ServerFolderCommands* server = ServerCommandsFor(*chosen);
+        server ? server->CheckDeletion(*chosen, remove) : remove();
     } else if (HoldsOnlyViews(*chosen)) {
         wipe(*chosen);
     } else {

@@ -904,6 +904,15 @@ TEST_P(WithoutIdle, AFlagReachesAMessageThatAnotherConnectionHasJustFiled) {
     EXPECT_EQ(Find(work, "b2"), *numbers); // It has not vanished in between.
 }
 
+class WithRights : public Provider {};
+INSTANTIATE_TEST_SUITE_P(Profiles, WithRights, ::testing::Values("icloud"));
+
+TEST_P(WithRights, ASharedFolderThatHasToStayIsFoundBeforeItIsEmptied) {
+    EXPECT_TRUE(engine->Run(MakeCheckDeletionTask({"Archive", "Work"})));
+    Other("find_mailbox('Work').rights = 'lrswite'");
+    EXPECT_THAT(engine->Run(MakeCheckDeletionTask({"Archive", "Work"})).error().text, HasSubstr("\"Work\""));
+}
+
 class OnTheRoad : public Provider {
 protected:
     void SetUp() override {

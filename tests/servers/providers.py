@@ -207,6 +207,7 @@ class Mailbox:
         self.name = name
         self.attributes = attributes
         self.subscribed = subscribed
+        self.rights = "lrswipkxtea"
         self.validity = 7
         self.next = 1
         self.entries = []
@@ -702,6 +703,11 @@ class Session:
     def do_namespace(self, words):
         prefix = "INBOX." if profile.delimiter == "." else ""
         self.send(f'* NAMESPACE (("{prefix}" "{profile.delimiter}")) NIL NIL')
+        return "OK Success"
+
+    def do_myrights(self, words):
+        name = words[0].decode()
+        self.send(f'* MYRIGHTS "{name}" {find_mailbox(name).rights}')
         return "OK Success"
 
     def do_list(self, words, verb="LIST"):

@@ -857,6 +857,14 @@ TEST_F(ImapWindows, TheFolderPaneAndTheAccountDialogWorkOnTheServer) {
     EXPECT_TRUE(Soon([&] { return Tree().Sent() == FindImapFolder(Tree(), "Gesendet"); }));
 }
 
+TEST_F(ImapWindows, AFolderThatTheServerHasLostCanBeDeletedOffline) {
+    TMailFolder& lost = *Tree().FindByPath("Work\\Old");
+    SetPresence(lost, Mailbox::Presence::Missing);
+    bool isAllowed = false;
+    ServerCommandsFor(lost)->CheckDeletion(lost, [&] { isAllowed = true; });
+    EXPECT_TRUE(isAllowed); // without waiting for the server
+}
+
 // What is deleted there is hidden, but takes space on the server.
 TEST_F(ImapWindows, ATrashThatLooksEmptyCanBeEmptied) {
     server->Python("create('Trash'); add('Trash', 'c')");

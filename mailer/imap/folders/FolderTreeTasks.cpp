@@ -310,6 +310,34 @@ private:
     const std::string name_;
 };
 
+class TImapCheckDeletionTask final : public FolderTreeTask {
+public:
+    explicit TImapCheckDeletionTask(std::vector<std::string> names)
+        : FolderTreeTask({Text::DeleteFolder, 80}), names_(std::move(names)) {}
+
+    Status Run(TImapThread& connection) override {
+        if (!connection.GetClient().Has("ACL")) return {};
+        for (const std::string& name : names_) {
+            std::string rights;
+            const auto reply =
+                connection.Execute(TImapRfcCommand("MYRIGHTS").String(name), [&](const Response& response) {
+                    if (response.name == "MYRIGHTS") rights = response.GetItem(1).GetText();
+                    return Status();
+                });
+            if (!reply) return reply.error();
+            // "t" and "e" are for messages, and "x" is for the folder (RFC 4314). Older servers have none of
+            // them.
+            if (rights.find_first_of("te") != rights.npos && rights.find('x') == rights.npos)
+                return Error(ErrorKind::Refused,
+                             FormatText(NamedText::ImapMayNotDelete, ImapUTF7Decode(name)));
+        }
+        return {};
+    }
+
+private:
+    const std::vector<std::string> names_;
+};
+
 class TImapCreateFolderBranchTask final : public ChangeTask {
 public:
     explicit TImapCreateFolderBranchTask(std::vector<std::string> levels)
@@ -431,6 +459,10 @@ TreeTask MakeRenameFolderTask(std::string rawRoot, std::string rawName, std::str
 
 TreeTask MakeDeleteFolderTask(std::string rawRoot, std::string rawName) {
     return std::make_shared<TImapDeleteFolderCmdTask>(std::move(rawRoot), std::move(rawName));
+}
+
+TreeTask MakeCheckDeletionTask(std::vector<std::string> rawNames) {
+    return std::make_shared<TImapCheckDeletionTask>(std::move(rawNames));
 }
 
 TreeTask MakeCreateFolderBranchTask(std::vector<std::string> levels) {

@@ -76,6 +76,8 @@ TreeTask MakeCreateFolderTask(std::string rawRoot, NewFolder folder);
 // Subscriptions follow the folder and its subfolders.
 TreeTask MakeRenameFolderTask(std::string rawRoot, std::string rawName, std::string newRawName);
 TreeTask MakeDeleteFolderTask(std::string rawRoot, std::string rawName);
+// Fails if the server says that the user may delete the messages of one of these folders, but not the folder.
+TreeTask MakeCheckDeletionTask(std::vector<std::string> rawNames);
 // Creates and subscribes to a path of typed names, such as {"Lists", "Work"}.
 TreeTask MakeCreateFolderBranchTask(std::vector<std::string> levels);
 

@@ -23,7 +23,7 @@ bool IsStatus(std::string_view name) {
 // Responses that no command of this client asks for are skipped as free text.
 bool HasItems(std::string_view name) {
     return name == "FETCH" || name == "LIST" || name == "LSUB" || name == "STATUS" || name == "CAPABILITY" ||
-           name == "NAMESPACE";
+           name == "NAMESPACE" || name == "MYRIGHTS";
 }
 
 bool NamesSection(std::string_view atom) {

@@ -269,6 +269,19 @@ void ImapFeature::Rename(TMailFolder& folder, const std::string& name) {
                  [this](const Status& outcome) { Check(outcome); });
 }
 
+void ImapFeature::CheckDeletion(TMailFolder& folder, std::function<void()> allowed) {
+    std::vector<std::string> rawNames;
+    for (const TMailFolder* each : folder.Tree().All())
+        if (each->IsSelfOrBelow(folder) && each->IsImap() &&
+            GetPresence(*each) == Mailbox::Presence::Selectable)
+            rawNames.push_back(each->Get(FolderProperty::ImapName));
+    if (rawNames.empty()) return allowed(); // The server has none of them, so it need not be reached.
+    service_.Run(folder.Account(), MakeCheckDeletionTask(std::move(rawNames)),
+                 [this, allowed = std::move(allowed)](const Status& outcome) {
+                     if (Check(outcome)) allowed();
+                 });
+}
+
 void ImapFeature::Delete(TMailFolder& folder) {
     service_.DeleteFolder(folder, [this](const Status& outcome) { Check(outcome); });
 }

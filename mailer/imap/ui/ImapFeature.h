@@ -35,6 +35,7 @@ private:
     // ServerFolderCommands
     void Create(TMailFolder& parent, const std::string& name, Created done) override;
     void Rename(TMailFolder& folder, const std::string& name) override;
+    void CheckDeletion(TMailFolder& folder, std::function<void()> allowed) override;
     void Delete(TMailFolder& folder) override;
     void ResetFolderList(TUser& account) override;
     // ServerMailboxes

@@ -18,6 +18,8 @@ public:
     using Created = std::function<void(const TMailFolder*)>;
     virtual void Create(TMailFolder& parent, const std::string& name, Created done = {}) = 0;
     virtual void Rename(TMailFolder& folder, const std::string& name) = 0;
+    // Calls `allowed` unless the server says that the folder, or one below it, has to stay.
+    virtual void CheckDeletion(TMailFolder& folder, std::function<void()> allowed) = 0;
     // Deletes the folder with its subfolders and messages. The user has already confirmed it.
     virtual void Delete(TMailFolder& folder) = 0;
     // Discards the account's list of folders and fetches it again.
