@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "filters/run/TextNames.h"
 #include "message/maker/AutomaticMail.h"
+#include "message/rfc822/MessageFile.h"
 #include "templates/makers/AutoMaker.h"
 
 namespace mailer::filters {
@@ -74,12 +75,14 @@ RuleMail::RuleMail(RunContext& context, TBaseMsgSource& message, const TMessageF
 // A server may present old mail as new, and stored mail may be filtered any number of times.
 bool RuleMail::IsOldOrAnswered() const {
     const MessageRecord& record = message_.Message().record;
+    // A POP3 server does not tell when a message arrived, so the record has the time when it was fetched.
+    const std::chrono::sys_seconds received = TimeOf(record.received);
+    const auto arrived = std::min(received, FindArrivalTime(message_.Content()->Headers(), received));
     const bool isRefiltered = cause_ == RunCause::Refiltering;
     // The user runs a manual rule on purpose.
     const bool mayBeOld = isRefiltered && rule_.isManual;
     return record.Is(MessageFlag::Replied) ||
-           (!mayBeOld &&
-            TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
+           (!mayBeOld && arrived + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
            (isRefiltered && (record.extendedFlags & ExtendedFlag::AnsweredByRule) != 0);
 }
 

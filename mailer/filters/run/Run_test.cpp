@@ -733,6 +733,9 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
         rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
         EXPECT_EQ(In("Outbox").size(), 0u) << subject << Log();
     }
+    // A POP3 server may have had it for long.
+    rules.Receive({Mail("kept", "Received: by mx.x.org; Fri, 24 Apr 2026 08:00:00 +0000\r\n\r\nHello\r\n")});
+    EXPECT_EQ(In("Outbox").size(), 0u) << Log();
 
     // Nor in the folder to which the rule has moved the message.
     Use(Rule("r", "", "Reply template Thanks|IsSendQueue|MoveMessage AutoFolder folder Done"));

@@ -4,7 +4,6 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
-#include "message/rfc822/HeaderFields.h"
 #include "message/rfc822/TextNames.h"
 
 namespace mailer {
@@ -21,7 +20,10 @@ std::chrono::sys_seconds FindArrivalTime(const ByteFile& message, std::chrono::s
     start.resize(message.ReadAt(0, start.data(), start.size()).ValueOr(0));
     HeaderBlock block;
     block.Read(start);
-    const HeaderFields fields = block.Fields();
+    return FindArrivalTime(block.Fields(), otherwise);
+}
+
+std::chrono::sys_seconds FindArrivalTime(const HeaderFields& fields, std::chrono::sys_seconds otherwise) {
     for (std::size_t i = 0; i < fields.Count(); ++i) {
         if (!EqualNoCase(fields.Name(i), "Received")) continue;
         const std::string value = UnfoldHeader(fields.RawValue(i));
