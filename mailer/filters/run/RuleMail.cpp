@@ -29,8 +29,8 @@ SentByRules::Kind KindOfMail(ActionType type, bool goesBack) {
                                              : Kind::New;
 }
 
-// Some programs pass mail on as a new message that nothing marks as automatic. If a rule passes it on, too,
-// and to where it comes from, this would never end. Returns the senders of such a message.
+// Some programs answer mail, or pass it on as a new message, and mark neither as automatic. If a rule passes
+// that on, too, and to where it comes from, this would never end. Returns the senders of such a message.
 std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
     // In the languages of common programs.
     constexpr std::string_view kPrefixes[] = {
@@ -40,7 +40,9 @@ std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
         const std::size_t at = FindNoCase(subject, prefix);
         return at != subject.npos && (at == 0 || !IsAsciiLetter(subject[at - 1])); // "UPD:" is another word.
     });
-    return wasPassedOn ? SendersOf(original.message.Headers()) : std::set<std::string, LessAddress>();
+    const HeaderFields fields = original.Headers();
+    const bool refersToMail = fields.Has("In-Reply-To") || fields.Has("References");
+    return wasPassedOn || refersToMail ? SendersOf(fields) : std::set<std::string, LessAddress>();
 }
 
 // Returns whether the message may be a bounce without the original, whose X-Loop field would show a loop. The

@@ -314,7 +314,7 @@ TEST_F(Rules, AReplyRuleFallsSilentOnItsOwnAnswer) {
     EXPECT_EQ(MessagesIn(tree.Outbox()).size(), 1u);
 }
 
-// The other program passes mail on as a new message of its user.
+// The other program answers mail, or passes it on as a new message of its user.
 TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
     constexpr std::size_t kAll = 12, kFew = SentByRules::kMostAnswersADay;
     const std::tuple<std::string, std::string, std::size_t> kCases[] = {
@@ -323,6 +323,8 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Forward template %TEXT", "FW: Fwd: order", kFew},
         {"Redirect", "UPD: order", kAll},
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
+        {"Forward template %TEXT", "Thank you for your order\r\nIn-Reply-To: <1@x.org>", kFew},
+        {"Redirect", "I: order\r\nReferences: <1@x.org>", kFew},
         {"Redirect", "bob@x.org is unknown to mccarl@x.org and carl@x.org.uk\r\nReturn-Path: <>",
          kFew}, // a bounce
         {"Redirect", "What bob@x.org sent\r\nReturn-Path: <>\r\nContent-Type: message/rfc822", kAll},
