@@ -41,6 +41,8 @@ bool MayAnswerAutomatically(const TRFCMessage& message) {
         return false;
     for (std::string_view word : {"bulk", "junk", "list", "auto_reply"})
         if (EqualNoCase(FirstWord(fields.Value("Precedence")), word)) return false;
+    // Its sender is usually forged, so somebody else would get the answer.
+    if (EqualNoCase(FirstWord(fields.Value("X-Spam-Flag")), "yes")) return false;
     for (std::string_view name : {"X-Auto-Response-Suppress", "X-Autoreply", "X-Autorespond", "X-Loop"})
         if (fields.Has(name)) return false;
     for (std::size_t i = 0; i < fields.Count(); ++i)

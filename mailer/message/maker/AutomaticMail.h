@@ -14,8 +14,9 @@ namespace mailer {
 // Returns whether a message reports what became of another one, such as a bounce or a reading confirmation.
 bool IsReport(const TRFCMessage& message);
 
-// Returns false for mail from programs and mailing lists, for reports, and for no-reply senders (RFC 3834).
-// Call it before every reply or confirmation that the user did not request.
+// Returns false for mail from programs and mailing lists, for reports, for no-reply senders (RFC 3834), and
+// for what the server takes for spam. Call it before every reply or confirmation that the user did not
+// request.
 bool MayAnswerAutomatically(const TRFCMessage& message);
 
 // Returns the addresses that an answer to the message could go to.

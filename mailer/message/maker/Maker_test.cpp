@@ -337,6 +337,8 @@ TEST(AutomaticMail, IsNeverAnsweredAutomatically) {
         {"From: bob@x.y\nAuto-Submitted: no\nPrecedence: first-class\n", true},
         {"From: bob@x.y\nAuto-Submitted: auto-replied (vacation)\n", false},
         {"From: bob@x.y\nPrecedence: Bulk\n", false},
+        {"From: bob@x.y\nX-Spam-Flag: NO\n", true},
+        {"From: bob@x.y\nX-Spam-Flag: YES\n", false},
         {"From: bob@x.y\nList-Id: <l.x.y>\n", false},
         {"From: bob@x.y\nReturn-Path: <>\n", false},
         {"From: MAILER-DAEMON@x.y\n", false},
