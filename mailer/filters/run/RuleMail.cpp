@@ -8,6 +8,8 @@
 #include "filters/run/TextNames.h"
 #include "message/maker/AutomaticMail.h"
 #include "message/rfc822/MessageFile.h"
+#include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 #include "templates/makers/AutoMaker.h"
 
 namespace mailer::filters {
@@ -18,6 +20,8 @@ using Type = ActionType;
 
 // Later, an automatic answer would only puzzle the sender.
 constexpr std::chrono::days kOldestAnswered(7);
+// A provider may hold up new mail for so long.
+constexpr std::chrono::days kLongestDelivery(7);
 
 // A new message that goes to the sender of the original counts as an answer.
 SentByRules::Kind KindOfMail(ActionType type, bool goesBack) {
@@ -74,17 +78,27 @@ bool HasAddress(std::string_view text, std::string_view address) {
 RuleMail::RuleMail(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, RunCause cause)
     : context_(context), services_(context.services), message_(message), rule_(rule), cause_(cause) {}
 
+// A POP3 server does not tell when a message arrived, so its record has the time when it was fetched.
+std::chrono::sys_seconds RuleMail::ArrivalTime() const {
+    const std::chrono::sys_seconds received = TimeOf(message_.Message().record.received);
+    return std::min(received, FindArrivalTime(message_.Content()->Headers(), received));
+}
+
+// A provider that moves a POP3 mailbox may give all messages new ids, so that they are fetched again.
+bool RuleMail::WasThereBefore() const {
+    const std::int64_t lastCheck = std::min(message_.Account().Get(AccountProperty::LastCompleteCheck),
+                                            GetToday(*services_.conditions.clock));
+    return GetDay(ArrivalTime() + kLongestDelivery) < lastCheck;
+}
+
 // A server may present old mail as new, and stored mail may be filtered any number of times.
 bool RuleMail::IsOldOrAnswered() const {
     const MessageRecord& record = message_.Message().record;
-    // A POP3 server does not tell when a message arrived, so the record has the time when it was fetched.
-    const std::chrono::sys_seconds received = TimeOf(record.received);
-    const auto arrived = std::min(received, FindArrivalTime(message_.Content()->Headers(), received));
     const bool isRefiltered = cause_ == RunCause::Refiltering;
     // The user runs a manual rule on purpose.
     const bool mayBeOld = isRefiltered && rule_.isManual;
     return record.Is(MessageFlag::Replied) ||
-           (!mayBeOld && arrived + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
+           (!mayBeOld && ArrivalTime() + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
            (isRefiltered && (record.extendedFlags & ExtendedFlag::AnsweredByRule) != 0);
 }
 
@@ -118,8 +132,9 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     const bool isRequested =
         cause_ == RunCause::Other || (cause_ == RunCause::Refiltering && rule_.isManual && !isAnswer);
     if (cause_ == RunCause::Arrival &&
-        IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId),
-                       TimeOf(message_.Message().record.date))) {
+        (WasThereBefore() ||
+         IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId),
+                        TimeOf(message_.Message().record.date)))) {
         Log(FormatText(NamedText::RuleMailRepeated, rule_.name));
         // Only mail that was still here is fetched again. So a rule that now deletes it is newer and has
         // never passed it on, unless it also copies what it deletes.

@@ -31,6 +31,9 @@ private:
     // Returns whether the message may get an automatic answer, and logs if not.
     bool MayAnswer() const;
     bool IsOldOrAnswered() const;
+    std::chrono::sys_seconds ArrivalTime() const;
+    // Returns whether an earlier check of the account must have fetched the message.
+    bool WasThereBefore() const;
     // Returns null if the rule confirms the reading, and the message doesn't ask for that or the user would
     // have to be asked. This is logged.
     std::shared_ptr<templates::TMsgAutoMaker> CreateMaker(ActionType type, const MailSettings& mail,

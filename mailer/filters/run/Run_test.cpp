@@ -11,6 +11,7 @@
 #include "message/content/MsgContent.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
+#include "store/accounts/ServerLists.h"
 #include "store/actions/StandardActions.h"
 #include "store/folders/FolderIdList.h"
 #include "support/CrashFiles.h"
@@ -356,6 +357,24 @@ TEST_F(Rules, KeepANewMessageThatReachesNobodyElse) {
         rules.Receive({Mail("order", "\r\n" + std::to_string(i) + "\r\n")});
     EXPECT_EQ(MessagesIn(tree.Outbox()).size(), kSent);
     EXPECT_EQ(In("Inbox").size(), 2u) << Log();
+}
+
+// The provider has moved the mailbox, and all messages have got new ids.
+TEST_F(Rules, SendNothingBecauseOfMailThatWasThereBefore) {
+    Use(Rule("r", "", "Forward template %TEXT address carl@x.org|Delete|IsSendQueue"));
+    const auto mail = [](const std::string& day) {
+        return Mail(day, "Received: by mx.x.org; " + day + " 2026 08:00:00 +0000\r\n\r\nHello\r\n");
+    };
+    const std::string old = "Fri, 24 Apr", recent = "Thu, 30 Apr";
+    rules.account.Set(AccountProperty::LastCompleteCheck, GetToday(test.clock));
+    rules.Receive({mail(old), mail(recent)});
+    EXPECT_EQ(In("Inbox"), Subjects{old}) << Log();
+    EXPECT_EQ(In("Outbox").size(), 1u);
+
+    // Nobody has checked for a month.
+    rules.account.Set(AccountProperty::LastCompleteCheck, GetToday(test.clock) - 30);
+    rules.Receive({mail("Thu, 23 Apr")});
+    EXPECT_EQ(In("Outbox").size(), 2u) << Log();
 }
 
 TEST_F(Rules, KeepMailThatARestoreHasFetchedAgain) {

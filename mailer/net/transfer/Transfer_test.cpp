@@ -78,6 +78,7 @@ TEST(Pop3Job, FetchesWhatIsNewAndDeletesOnlyWhatIsSafe) {
     const std::string both = Listing("S: 1 a\nS: 2 b\n", 2);
     EXPECT_EQ(office.Fetch(kLogin + both + Message(1) + Message(2) + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+    EXPECT_EQ(office.account->Get(AccountProperty::LastCompleteCheck), GetToday(test.clock));
 
     // The next check finds one more. From now on the account wants deleted there what it fetches.
     office.account->Set(AccountProperty::DeleteFromServer, true);
