@@ -228,6 +228,21 @@ TEST_P(ImapOldMail, AReplacedMailboxIsNotNewAfterAKill) {
     EXPECT_EQ(Filtered(), before);
 }
 
+TEST_P(ImapOldMail, IsNotNewAfterAMoveThatLeavesNoTimesOfArrival) {
+    Mailbox("Box");
+    Other("add('Box', 'a', 'b')");
+    ASSERT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box")), "a: b:");
+    const std::string before = Filtered();
+    GoOffline();
+    const std::string now = std::to_string(std::time(nullptr) + 60);
+    Other(
+        "ok(imap.delete('Box')); create('Box'); "
+        "[ok(imap.append('Box', None, imaplib.Time2Internaldate(" +
+        now + "), text(s))) for s in 'ab']");
+    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box")), "a: b:");
+    EXPECT_EQ(Filtered(), before);
+}
+
 TEST_P(ImapOldMail, IsNotAnnouncedIfItsFolderIsOpenedDuringTheFirstListing) {
     using Listing = TImapGetFolderContentsTask;
     ASSERT_EQ(Synced(Inbox()), "");

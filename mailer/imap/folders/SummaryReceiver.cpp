@@ -1,5 +1,6 @@
 #include "imap/folders/SummaryReceiver.h"
 
+#include "message/rfc822/HeaderFields.h"
 #include "net/Wait.h"
 
 namespace mailer::imap {
@@ -18,6 +19,16 @@ NewMessage SummaryOf(const TImapMessage& fetched) {
     message.received = fetched.internalDate.value_or(std::chrono::sys_seconds());
     message.summarySize = static_cast<std::uint32_t>(std::min<std::uint64_t>(fetched.size, UINT32_MAX));
     return message;
+}
+
+bool IsUnfiltered(const Mirror& mirror, const TImapMessage& fetched, std::chrono::sys_seconds received) {
+    if (!mirror->IsUnfiltered(fetched.uid, received)) return false;
+    // A provider that moves its mailboxes may let all messages seem to have arrived on that day. A new one
+    // can have been on its way for a day.
+    HeaderBlock header;
+    if (fetched.envelope) header.Read(*fetched.envelope);
+    const auto sent = header.Fields().Date();
+    return !sent || mirror->IsUnfiltered(fetched.uid, std::min(received, sent->time + std::chrono::days(1)));
 }
 
 bool HasRules(const ImapAccount& account, const FolderHandle& folder) {
@@ -78,7 +89,7 @@ void SummaryReceiver::Judge(const TImapMessage& fetched, KnownMessages::Key key,
                       .isDeleted = (message.flags & MessageFlag::Deleted) != 0,
                       .isKnown = isKnown,
                       .mayBeNew = account_.Arrived().MayBeNewIn(*mirror_->Folder(), key),
-                      .isUnfiltered = mirror_->IsUnfiltered(fetched.uid, message.received)},
+                      .isUnfiltered = IsUnfiltered(mirror_, fetched, message.received)},
                      folder_);
     if (verdict.isAnnounced) newUnread_.push_back(key);
     switch (verdict.kind) {
