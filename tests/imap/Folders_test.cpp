@@ -668,6 +668,23 @@ TEST_P(Imap, ANewServerGetsSentAndDeletedMailWhereItKeepsThem) {
     EXPECT_EQ(OnServer("\"Gesendete Objekte\""), "a: c:");
 }
 
+// The provider has moved it to another machine. Dovecot's configuration has the use of the new folder.
+TEST_P(Imap, SentMailFollowsAServerThatCallsItsFoldersOtherwise) {
+    const TMailFolder& sent = Mailbox("Sent");
+    ASSERT_EQ(&sent, engine->Tree().Sent());
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    GoOffline();
+    Other(
+        "ok(imap.delete('Sent'))\n"
+        "use = ['(USE (\\\\Sent))'] if b'CREATE-SPECIAL-USE' in ok(imap.capability())[0] else []\n"
+        "ok(imap._simple_command('CREATE', '\"Gesendete Objekte\"', *use))");
+    const auto store = engine->actions.CreateStoreAction(engine->Tree().Sent()->Handle());
+    store->messages = {NewMessage::FromBytes("Subject: a\r\n\r\n.")};
+    EXPECT_EQ(engine->Run(store).FirstProblem(), "");
+    EXPECT_EQ(OnServer("\"Gesendete Objekte\""), "a:");
+    EXPECT_EQ(OnServer("Sent"), "(no such mailbox)");
+}
+
 // An account from a synchronisation comes with its folders, but without its settings.
 TEST_P(Imap, AnAccountThatAwaitsItsServerKeepsItsSentFolder) {
     const TMailFolder& sent = Mailbox("Sent");

@@ -45,6 +45,25 @@ TEST_P(Provider, TheFoldersHaveTheirUses) {
     EXPECT_EQ(FindImapFolder(engine->Tree(), "INBOX")->GetSpecialUse(), SpecialUse::None);
 }
 
+// It may be a colleague's, or may have been there before. Emptying the Trash would delete what it holds.
+TEST_P(Provider, AnotherTrashDoesNotTakeThePlaceOfADeletedOne) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const std::string trash = engine->Tree().Trash()->Get(FolderProperty::ImapName);
+    const std::string others[] = {"Mailbox(profile.delimiter.join(['shared', 'bob', 'Trash']), '\\\\Trash')",
+                                  "Mailbox('Old', '\\\\Trash')"};
+    for (const std::string& other : others) {
+        SCOPED_TRACE(other);
+        Other("other = " + other + "; mailboxes.append(other)");
+        if (&other == &others[1]) {
+            ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+        }
+        Other("own = find_mailbox(profile.trash); mailboxes.remove(own)");
+        ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+        EXPECT_EQ(engine->Tree().Trash()->Get(FolderProperty::ImapName), trash);
+        Other("mailboxes.remove(other); mailboxes.append(own)");
+    }
+}
+
 TEST_P(Provider, AFolderThatCannotBeSubscribedIsListedHere) {
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     Other("refuse('SUBSCRIBE', 'NO Not here', 1000); refuse('UNSUBSCRIBE', 'NO Not here', 1000)");

@@ -122,8 +122,8 @@ Status TransferTarget::Prepare(TImapThread& connection) {
         return !status && !connection.IsBroken() && mirror_->GetSettings().isStandard;
     };
     auto status = ask();
-    // A new server of the account may have this folder under another name.
-    if (isLost(status) && mirror_->HasOtherServer()) {
+    // A new server, or the same one on another machine, may have this folder under another name.
+    if (isLost(status)) {
         if (auto updated = account_.UpdateFolderTree(connection); !updated) return updated;
         status = ask();
     }

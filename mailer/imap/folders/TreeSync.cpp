@@ -256,15 +256,27 @@ bool IsServersOwn(const TMailFolder& folder, SpecialUse use) {
            FindUsualUse(RawNameOf(folder), folder.Get(ImapProperty::Delimiter)).use == use;
 }
 
+// Returns whether the same server may call a standard folder so that it no longer lists. Another program may
+// also have deleted that. Then its role must not go to a folder that was there before, to one in the Trash,
+// or to that of a colleague, which would be emptied.
+bool IsNewName(const ServerFolder& found, const TMailFolder& lost, SpecialUse use) {
+    const std::string parent = SplitMailboxName(found.rawName, found.delimiter).first;
+    const std::string delimiter = lost.Get(ImapProperty::Delimiter);
+    return found.use == use && !FindImapFolder(lost.Tree(), found.rawName) &&
+           (parent.empty() || IsSameMailbox(parent, kInbox) ||
+            parent == SplitMailboxName(RawNameOf(lost), delimiter).first);
+}
+
 // If the account has got another server, sent and deleted mail goes where that one keeps it, and where the
-// user's other programs look for it. A folder that the user has chosen instead stays.
+// user's other programs look for it. A folder that the user has chosen instead stays. So does one that the
+// same server still has. If it has been moved to other machines, it may call its folders otherwise.
 Status FollowServer(FolderTree& tree, const FolderListing& listing) {
     if (!listing.rawRoot.empty()) return {};
     TUser& account = tree.Account();
     const std::string server = GetServerAndUserKey(account), listed = account.Get(kListedServer);
-    if (server == listed) return {};
-    account.Set(kListedServer, server);
-    const bool hasCopies = account.Get(kHasOldMailCopies);
+    const bool isSameServer = server == listed;
+    if (!isSameServer) account.Set(kListedServer, server);
+    const bool hasCopies = !isSameServer && account.Get(kHasOldMailCopies);
     if (hasCopies) account.Set(kHasOldMailCopies, false);
     bool isChanged = false;
     for (const ServerRole& role : kServerRoles) {
@@ -272,13 +284,14 @@ Status FollowServer(FolderTree& tree, const FolderListing& listing) {
         if (!present || !present->IsImap() || !IsServersOwn(*present, role.use)) continue;
         // Earlier versions noted the server only with the folders.
         const std::string before = listed.empty() ? present->Get(ImapProperty::ServerKey) : listed;
-        if (before.empty() || CompareMailboxes(server, before) == SharedIds::All) continue;
+        if (!isSameServer && (before.empty() || CompareMailboxes(server, before) == SharedIds::All)) continue;
         const ServerFolder* found = FindServerFolder(listing, role);
         const auto same = std::ranges::find_if(listing.folders, [&](const ServerFolder& each) {
             return each.isListed && each.isSelectable && IsSameMailbox(each.rawName, RawNameOf(*present));
         });
         const bool isThere = same != listing.folders.end();
         if (!found || (isThere && (same->use == role.use || found->use != role.use))) continue;
+        if (isSameServer && (isThere || !IsNewName(*found, *present, role.use))) continue;
         // Rules, and messages that are being filed, refer to the present folder. What was sent may be only
         // here, so it counts as missing until it has been compared with the new server's.
         if (!isThere && !FindImapFolder(tree, found->rawName)) {
