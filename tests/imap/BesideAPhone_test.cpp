@@ -821,6 +821,17 @@ TEST_P(BesideAPhone, AReplacedFolderWithTheSameCountersIsRecognised) {
     }
 }
 
+// The provider has moved it to another machine, where the same UIDs mean other messages.
+TEST_P(BesideAPhone, AnInboxWithTheSameCountersIsRecognised) {
+    const std::string refill = "find_mailbox('INBOX').entries.clear(); find_mailbox('INBOX').next = 1; ";
+    Other(refill + "add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    Other("leave(); " + refill +
+          "add('INBOX', 'c', 'd')\n"
+          "for entry in find_mailbox('INBOX').entries: entry.message.date -= 86400\ncome_back()");
+    EXPECT_EQ(Synced(Inbox()), "c: d:");
+}
+
 TEST_P(BesideAPhone, AnUploadNeedsNoOtherFolder) {
     const std::string work = "'" + Name("Work") + "'", old = "'" + Name("Old") + "'";
     Other("create(" + old + "); add(" + old + ", 'o'); add(" + work + ", 'a')");

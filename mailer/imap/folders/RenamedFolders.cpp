@@ -296,7 +296,7 @@ Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string
 
 bool MayBeReplaced(const ImapAccount& account, const TImapFolderWatcher& mirror, Uid uidNext) {
     if (uidNext != 0 && uidNext < mirror.GetState().uidNext) return true;
-    return !IsSameMailbox(mirror.RawName(), "INBOX") && !HasOwnValidity(account.Mirrors(), mirror);
+    return !HasOwnValidity(account.Mirrors(), mirror);
 }
 
 Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror,

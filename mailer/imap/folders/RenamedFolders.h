@@ -22,7 +22,8 @@ Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string
                                       std::span<const Mirror> known);
 
 // Returns whether another program may have put a new mailbox in the place of this one, although that has the
-// same UIDVALIDITY and now this UIDNEXT. The Inbox cannot be replaced.
+// same UIDVALIDITY and now this UIDNEXT. Only the provider can replace the Inbox, when it moves the mail to
+// another machine.
 bool MayBeReplaced(const ImapAccount& account, const TImapFolderWatcher& mirror, Uid uidNext);
 
 // Call this when a mailbox has been selected, before its local copy is used. Another program may have put a
