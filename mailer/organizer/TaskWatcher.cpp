@@ -301,8 +301,12 @@ std::optional<TTaskWatcher::Record> TTaskWatcher::FindStart(const TTimeTemplate&
     const Id id = event.StorageId();
     const EventState& state = states_[id];
     const Recurrence recurrence(event, week_);
-    // A start that is due already is not lost by a change of the event, the clock or the zone.
-    if (const std::optional<Record>& pending = state.records[Begin])
+    const EventTime lastRun = state.lastRun.value_or(FromFileTime(event.Get(E::LastRun)));
+    // A start that is due already is not lost by a change of the event, the clock or the zone. But if the
+    // clock was in the past when the program started, occurrences that have long run seemed to be still to
+    // come.
+    if (const std::optional<Record>& pending = state.records[Begin];
+        pending && (lastRun < pending->occurrence || lastRun > ToEventTime(after)))
         after = std::min(
             after, (recurrence.IsFrequent() ? pending->due : ToUniversalTime(pending->occurrence)) - 1s);
 
@@ -313,7 +317,6 @@ std::optional<TTaskWatcher::Record> TTaskWatcher::FindStart(const TTimeTemplate&
     // An occurrence in the hour that the clock has just skipped is still to come.
     EventTime time = WithOffset(after, std::min(ToLocal(after).offset, ToLocal(after - 2h).offset));
     // Putting the clock back a little does not repeat what has run.
-    const EventTime lastRun = state.lastRun.value_or(FromFileTime(event.Get(E::LastRun)));
     if (lastRun > time && lastRun - time < days(1)) time = lastRun;
     while (const std::optional<EventTime> next = recurrence.NextOccurrence(time)) {
         time = *next;

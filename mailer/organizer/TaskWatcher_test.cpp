@@ -359,6 +359,19 @@ TEST_F(Watcher, AnEditOrASetClockNeitherLosesNorRepeatsAStart) {
     EXPECT_THAT(ran, ElementsAre("daily 0504T0905"));
 }
 
+TEST_F(Watcher, AClockThatWasInThePastRepeatsNothing) {
+    StartAt("20260504T080000");
+    const TEventList::Id id = Store(Event("weekly", "20260504T090000", TimeUnit::Weeks));
+    RunUntil("20260520T080000");
+    ran.clear();
+    StartAt("20260101T000000");
+    Cycle();
+    test.clock.Set(ToUniversalTime(At("20260520T090000")));
+    watcher->ScheduleEvent(id);
+    RunUntil("20260526T080000");
+    EXPECT_THAT(ran, ElementsAre("weekly 0525T0900"));
+}
+
 TEST_F(Watcher, ItsThreadWakesForANewEventAndStopsRunningActions) {
     StartAt("20260504T080000", &platform::SystemClock());
     watcher->Start();
