@@ -9,6 +9,7 @@
 #include "organizer/pads/PadBackup.h"
 #include "organizer/ui/notepad/TextNames.h"
 #include "store/config/Settings.h"
+#include "store/folders/PurgeGuard.h"
 #include "ui/base/Desktop.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
@@ -112,7 +113,7 @@ void NotepadFeature::ToggleSmartPad(TSmartJox::Page page) {
 }
 
 void NotepadFeature::PurgeAndBackupEvents() {
-    const bool purges = services_.settings.Get<"PurgeCompletedEvents">();
+    const bool purges = services_.settings.Get<"PurgeCompletedEvents">() && !IsClockFarAhead(services_.store);
     const EventTime since = context_.Now() - std::chrono::days(std::max(
                                                  0, services_.settings.Get<"PurgeCompletedEventsAfter">()));
     const auto work = [&events = context_.events, purges, since, week = context_.week] {
