@@ -166,6 +166,12 @@ bool OutboxFiler::Take(MessageNumber number) {
     return bool(taken_);
 }
 
+// Without the sync, the message would leave again after a power cut or an error of the disk.
+Status OutboxFiler::NoteLeaving(MessageNumber number) {
+    const Status noted = journal_.Note(number, SendingJournal::State::Leaving);
+    return noted ? journal_.Sync() : noted;
+}
+
 void OutboxFiler::NoteDelivered(Delivered message) {
     message.claim = std::move(taken_);
     Check(journal_.Note(message.number, State::Taken));

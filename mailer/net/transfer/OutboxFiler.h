@@ -57,7 +57,7 @@ public:
     void Return() { taken_.Release(); }
 
     // Call it just before the final dot. After an error the dot must not be sent.
-    Status NoteLeaving(MessageNumber number) { return journal_.Note(number, SendingJournal::State::Leaving); }
+    Status NoteLeaving(MessageNumber number);
     void NoteDelivered(Delivered message);
     // For a message that stays in the Outbox. `values` are applied to it, and `note` is added to its memo.
     void NoteKept(MessageNumber number, MessageValues values, const std::string& note);

@@ -12,6 +12,7 @@
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/LargeMessage.h"
 #include "net/transfer/MailRounds.h"
+#include "net/transfer/OutboxFiler.h"
 #include "net/transfer/SendNotes.h"
 #include "net/transfer/TextNames.h"
 #include "store/accounts/NtlmTrust.h"
@@ -21,6 +22,7 @@
 #include "store/config/Settings.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
+#include "support/CrashFiles.h"
 #include "support/TestOffice.h"
 
 namespace mailer {
@@ -1935,6 +1937,27 @@ TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
         office.Send(kHello + "C: MAIL FROM:*\nS: 451 later\nC: QUIT\nS: 221\n");
         EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u) << "it is not parked again";
     }
+}
+
+TEST(OutboxFiler, WhatIsLeavingIsKnownAfterAPowerCut) {
+    TestContext test;
+    Office office(test);
+    FolderTree& tree = office.store.Folders(*office.account);
+    SendingJournal journal(test.files, office.account->GetFile(DataFiles::AccountSendingJournal));
+    ASSERT_TRUE(journal.Open()); // Only this makes a new file.
+    CrashFiles files(test.key, UINT64_MAX);
+    const TransferContext context{.clock = test.clock, .files = files, .actions = office.context.actions};
+    OutboxFiler filer(context, *office.account, tree.Outbox()->Handle(), tree.Sent()->Handle(),
+                      [](LogLevel, const std::string&, LogMark) {}, {});
+    ASSERT_TRUE(filer.Open());
+    std::mt19937 random(1);
+    for (MessageNumber number = 1; number <= 8; ++number) {
+        files.GiveRoom(UINT64_MAX);
+        ASSERT_TRUE(filer.NoteLeaving(number));
+        files.CutPower(random);
+    }
+    ASSERT_TRUE(journal.Open());
+    EXPECT_EQ(journal.Left().size(), 8u);
 }
 
 }
