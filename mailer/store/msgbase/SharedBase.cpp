@@ -201,7 +201,7 @@ SharedBase::Stamp SharedBase::TakeStamp() const {
     const auto take = [](const fs::path& path) -> Stamp::One {
         struct stat info;
         if (::stat(path.c_str(), &info) != 0) return {};
-        return {info.st_ino, info.st_size,
+        return {info.st_dev, info.st_ino, info.st_size,
                 std::int64_t{info.st_mtim.tv_sec} * 1'000'000'000 + info.st_mtim.tv_nsec};
     };
     return {take(paths_.data), take(paths_.index)};

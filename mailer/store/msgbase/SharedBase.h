@@ -138,9 +138,10 @@ public:
     std::string NameForUser();
 
 private:
-    // Reveals whether another instance has changed the files.
+    // Reveals whether another instance has changed the files, or their disk has been mounted again.
     struct Stamp {
         struct One {
+            dev_t disk = 0;
             ino_t file = 0;
             off_t size = 0;
             std::int64_t time = 0;
