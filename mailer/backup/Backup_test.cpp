@@ -230,6 +230,7 @@ TEST_F(Backup, BringsEverythingIntoAnEmptyDataFolderOnce) {
         return label;
     }()));
     old.workplace.GetSettings().Set<"Editor/Left margin">(333);
+    fresh.workplace.GetSettings().Set<"Editor/Autosave">(60); // as at the first start
     ASSERT_TRUE(old.workplace.StoreUserCharsets({Table("x-old")}) &&
                 fresh.workplace.StoreUserCharsets({Table("x-new")}));
     old.workplace.GetSettings().Set<"Hotkeys/%d">(0x4041, 1007);
@@ -254,6 +255,7 @@ TEST_F(Backup, BringsEverythingIntoAnEmptyDataFolderOnce) {
     EXPECT_EQ(*fresh.history.ReadDoNotTrack(), *old.history.ReadDoNotTrack());
     EXPECT_EQ(*fresh.plain.Read(fresh.context.dataFolder / "dictionaries/en.udc"), "2\r\nalpha\r\nbeta\r\n");
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"Editor/Left margin">(), 333);
+    EXPECT_EQ(fresh.workplace.GetSettings().Get<"Editor/Autosave">(), 60);
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"Hotkeys/%d">(1007), 0x4041);
     const auto tables = fresh.workplace.LoadUserCharsets();
     ASSERT_EQ(tables.size(), 2u);

@@ -144,6 +144,9 @@ Status ReadEditorSettings(std::string_view bytes, Settings& settings) {
             tag >= kFirstOldTag&& tag <= kLastOldTag ? in.Skip(1) : in.Fail();
     }
     if (!in.Ok()) return ArchiveDamaged();
+    // Archives of earlier versions say 0 although the user has never switched automatic saving off.
+    if (const auto autosave = kSetting<"Editor/Autosave">.number; values.GetInteger(autosave) == 0)
+        values.Remove(autosave);
     settings.Apply(values);
     return {};
 }

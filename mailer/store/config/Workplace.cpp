@@ -89,8 +89,10 @@ Status Workplace::Load(StoredFiles& files, const Screen& screen) {
     TConfigStorageIni storage(plainFiles_, globalIni_, macros);
     settings_.Load(storage, kMovable);
     settings_.LoadWindows(storage, screen);
-    // Older data folders keep the default, which is off.
-    if (settings_.Get<"Version">().empty()) settings_.Set<"Editor/Autosave">(kFirstAutosave);
+    // Earlier versions did not store a period unless the user had chosen one. Without it, a crash would cost
+    // all that has been typed.
+    storage.OpenSection("Editor");
+    if (!storage.Has("Autosave")) settings_.Set<"Editor/Autosave">(kFirstAutosave);
     Status status = storage.GetStatus();
     for (const SecurityFile& file : kSecurityFiles) {
         TConfigStorageIni security(files, GetDataFolder() / file.name.Name(files.Enciphered()), macros);

@@ -52,6 +52,21 @@ TEST(Workplace, SettingsSurviveARestart) {
     EXPECT_FALSE(charsets[0].encode);
 }
 
+TEST(Workplace, SavesTypedTextUnlessTheUserHasSwitchedThatOff) {
+    for (const auto& [stored, period] : {std::pair("", 60),
+                                         {"[General]\nVersion=1.0.0\n", 60},
+                                         {"[General]\nVersion=1.0.0\n[Editor]\nAutosave=5\n", 5}}) {
+        Place place;
+        std::filesystem::create_directory(place.ini.parent_path());
+        std::ofstream(place.ini) << stored;
+        const auto workplace = place.Start();
+        EXPECT_EQ(workplace->GetSettings().Get<"Editor/Autosave">(), period) << stored;
+        workplace->GetSettings().Set<"Editor/Autosave">(0);
+        ASSERT_TRUE(workplace->Store(place.files, {1920, 1080}));
+        EXPECT_EQ(place.Start()->GetSettings().Get<"Editor/Autosave">(), 0) << stored;
+    }
+}
+
 TEST(Workplace, ADamagedFileIsPutAsideAndCostsOnlyTheLastChange) {
     Place place;
     for (const int tasks : {3, 4}) {
