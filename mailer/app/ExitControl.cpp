@@ -205,7 +205,10 @@ void ProcessFoldersOnExit(Services& services) {
         const FolderTree& tree = services.store.Folders(*account);
         for (TMailFolder* folder : tree.All()) {
             const bool purges = folder->Get(FolderProperty::PurgeInMaintenance);
-            if (account->Get(AccountProperty::CompressOnExit) ||
+            // Every saved version of a message, and every sent one, leaves its text in the Outbox's file.
+            const bool isUsedOutbox = folder->GetStandardFolder() == StandardFolder::Outbox &&
+                                      !folder->IsImap() && folder->Handle()->GetDeletedCount() > 0;
+            if (isUsedOutbox || account->Get(AccountProperty::CompressOnExit) ||
                 folder->Get(FolderProperty::CompressInMaintenance))
                 folders[purges ? kPurgeCompress : kCompress].push_back(folder);
             else if (purges)

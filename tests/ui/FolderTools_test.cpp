@@ -601,12 +601,15 @@ TEST_F(FolderTools, TheOutboxHasNoLimits) {
     }
 }
 
-TEST_F(FolderTools, TheExitFreesTheSpaceOfWhatHasLeftTheTrash) {
-    const auto trash = Folder("Trash").Handle();
-    const MessageNumber number = Add("Trash", "a").number;
-    ASSERT_TRUE(trash->OpenBase()->Change({&number, 1}, {.setFlags = MessageFlag::Deleted}));
-    ProcessFoldersOnExit(*services);
-    EXPECT_FALSE(trash->OpenBase()->GetRecord(number));
+TEST_F(FolderTools, TheExitFreesTheSpaceOfWhatHasLeftTheTrashOrTheOutbox) {
+    for (const char* name : {"Trash", "Outbox"}) {
+        SCOPED_TRACE(name);
+        const auto folder = Folder(name).Handle();
+        const MessageNumber number = Add(name, "a").number;
+        ASSERT_TRUE(folder->OpenBase()->Change({&number, 1}, {.setFlags = MessageFlag::Deleted}));
+        ProcessFoldersOnExit(*services);
+        EXPECT_FALSE(folder->OpenBase()->GetRecord(number));
+    }
 }
 
 TEST_F(FolderTools, AFolderTakesNoSenderAlongToAnotherAccount) {
