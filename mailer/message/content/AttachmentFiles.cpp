@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
@@ -20,6 +21,8 @@ constexpr std::string_view kCopiesPrefix = "velora-opened";
 constexpr std::string_view kLockName = ".lock";
 // Between two looks at a folder others may take the free name that was found.
 constexpr int kMaxTries = 100;
+// The program that opens a copy may still be starting.
+constexpr std::chrono::hours kShortestLife{1};
 
 // The user may share a folder with others. The umask decides what they can do, but what was encrypted stays
 // private.
@@ -152,7 +155,22 @@ void TemporaryCopies::RemoveFolder(const fs::path& folder) {
     fs::remove_all(folder, error);
 }
 
+void TemporaryCopies::RemoveOldest() {
+    std::error_code error;
+    const std::uintmax_t most = fs::space(Folder(), error).capacity / 4;
+    std::uintmax_t size = 0;
+    for (int number = count_; number > 0; --number) {
+        const fs::path folder = Folder() / std::to_string(number);
+        const fs::directory_iterator copy(folder, error);
+        if (copy == fs::directory_iterator()) continue;
+        size += copy->file_size(error);
+        const auto age = fs::file_time_type::clock::now() - copy->last_write_time(error);
+        if (size > most && age > kShortestLife) RemoveFolder(folder);
+    }
+}
+
 Result<fs::path> TemporaryCopies::Add(const TAttach& attachment) {
+    RemoveOldest();
     const fs::path folder = Folder() / std::to_string(++count_);
     if (const Status made = platform::MakeFolders(folder); !made) return made.error();
     const Result<fs::path> copy = WriteFresh(attachment, folder, SavedNameOf(attachment));

@@ -43,6 +43,9 @@ Status SaveAttachmentAs(const TAttach& attachment, const std::filesystem::path& 
 //
 // Other programs propose the folder of a copy for what the user saves, such as a form that was filled in. So
 // each copy has a folder of its own that is read-only, or the user's file would be removed with it.
+//
+// The program may run for weeks, and the folder is usually in memory that the whole desktop shares. So the
+// oldest copies are removed once all of them take a quarter of the space there.
 class TemporaryCopies {
 public:
     static Result<std::unique_ptr<TemporaryCopies>> Make();
@@ -59,6 +62,8 @@ public:
 private:
     TemporaryCopies(platform::PrivateFolder folder, platform::FileLock lock)
         : folder_(std::move(folder)), lock_(std::move(lock)) {}
+
+    void RemoveOldest();
 
     platform::PrivateFolder folder_;
     std::atomic<int> count_ = 0; // Names the folders of the copies.

@@ -135,6 +135,16 @@ TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
     EXPECT_EQ(modeOf((*copies)->Folder()), 0700);
     (*copies)->Remove(first);
     EXPECT_FALSE(fs::exists(first));
+
+    // As after weeks.
+    fs::permissions(second, fs::perms::owner_write, fs::perm_options::add);
+    fs::resize_file(second, fs::space(second).capacity / 4 + 1);
+    const fs::path third = *(*copies)->Add(*File("z", "a.sh"));
+    EXPECT_TRUE(fs::exists(second)) << "A program may still be opening it.";
+    fs::last_write_time(second, fs::file_time_type::clock::now() - std::chrono::hours(2));
+    EXPECT_TRUE((*copies)->Add(*File("z", "a.sh")));
+    EXPECT_FALSE(fs::exists(second));
+    EXPECT_TRUE(fs::exists(third));
     copies->reset();
     other->reset();
     EXPECT_THAT(Names(runtime.Path()), ElementsAre());
