@@ -20,9 +20,12 @@ namespace {
 // Makes the system notice a dead peer, and keeps routers from forgetting an idle connection.
 void EnableKeepAlive(int socket) {
     const int on = 1, idleSeconds = 120, intervalSeconds = 30;
+    // Also for what is being sent: a server may take minutes to answer an upload, but its system confirms it.
+    const unsigned silenceMs = 180'000;
     ::setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
     ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
     ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &intervalSeconds, sizeof intervalSeconds);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &silenceMs, sizeof silenceMs);
 }
 
 // The attempts under way to the addresses of one host.
