@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -7,6 +8,7 @@
 #include <future>
 
 #include "core/platform/File.h"
+#include "core/platform/FileDescriptor.h"
 #include "core/platform/Process.h"
 #include "core/platform/ProgramEnvironment.h"
 #include "core/platform/RequestQueue.h"
@@ -126,11 +128,15 @@ TEST(Process, HandsArgumentsOverAsTheyAreAndEndsInTime) {
 
     ::setenv("MAILER_TEST", "own", 1);
     SetForPrograms("MAILER_TEST", "theirs");
+    const FileDescriptor file(::open("/dev/null", O_RDONLY)); // Libraries may leave out O_CLOEXEC.
     EXPECT_EQ(RunProcess("printenv", {"MAILER_TEST"})->output, "theirs\n");
+    EXPECT_EQ(RunProcess("test", {"-e", "/dev/fd/" + std::to_string(file.Get())})->exitCode, 1);
     EXPECT_STREQ(std::getenv("MAILER_TEST"), "own");
+    ::fcntl(file.Get(), F_SETFD, 0);
     {
         const InProgramEnvironment forProgram;
         EXPECT_STREQ(std::getenv("MAILER_TEST"), "theirs");
+        EXPECT_EQ(::fcntl(file.Get(), F_GETFD), FD_CLOEXEC);
     }
     EXPECT_STREQ(std::getenv("MAILER_TEST"), "own");
 }

@@ -22,6 +22,10 @@ void Set(const std::string& entry) {
     ::setenv(name.c_str(), entry.c_str() + name.size() + 1, 1);
 }
 
+// Qt WebEngine opens its sockets without O_CLOEXEC. A browser or viewer that inherited them would keep the
+// engine's processes, and the mail in their memory, alive after the end of this one.
+void CloseFilesOnExec() { ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC); }
+
 }
 
 void SetForPrograms(std::string name, std::string value) {
@@ -30,6 +34,7 @@ void SetForPrograms(std::string name, std::string value) {
 }
 
 std::vector<char*> EnvironmentOfPrograms() {
+    CloseFilesOnExec();
     std::vector<char*> entries;
     const auto isChanged = [](const char* entry) {
         return std::ranges::any_of(Changed(),
@@ -43,6 +48,7 @@ std::vector<char*> EnvironmentOfPrograms() {
 }
 
 InProgramEnvironment::InProgramEnvironment() {
+    CloseFilesOnExec();
     for (const std::string& entry : Changed()) {
         const std::string name(NameIn(entry));
         const char* own = std::getenv(name.c_str());

@@ -9,11 +9,11 @@ namespace mailer::platform {
 // before any program is started.
 void SetForPrograms(std::string name, std::string value);
 
-// Returns the environment for posix_spawn().
+// Returns the environment for posix_spawn(), and keeps the files that are open here from the program.
 std::vector<char*> EnvironmentOfPrograms();
 
-// While this exists, the process itself has the variables of its programs, because some libraries start
-// programs by themselves. Main thread only.
+// The same for programs that a library starts by itself: while this exists, the process has their variables.
+// Main thread only.
 class InProgramEnvironment {
 public:
     InProgramEnvironment();
