@@ -457,14 +457,15 @@ TEST_F(MessageEditor, AsksBeforeSendingToAnIncompleteAddress) {
 }
 
 TEST(IncompleteAddresses, AreThoseFromWhichARecipientWouldBeMissing) {
-    for (const char* complete :
-         {"ann@x.org", "Ann Lee <ann@x.org>", "ann@x.org <ann@x.org>", "'ann@x.org' <ann@x.org>",
-          "\"Lee, a@b\" <ann@x.org>", "ann@x.org (at home@night)", "Friends <LIST>",
-          "Ann <ann@x.org> (-> home)", "Ann <ann@x.org>.\u00A0", "\u202AAnn <ann@x.org>\u202C",
-          "\"/home/a@b\" <FILE>", "a@x.org; b@x.org,", "undisclosed-recipients:;"})
+    for (const char* complete : {"ann@x.org", "Ann Lee <ann@x.org>", "ann@x.org <ann@x.org>",
+                                 "'ann@x.org' <ann@x.org>", "\"Lee, a@b\" <ann@x.org>",
+                                 "ann@x.org (at home@night)", "Friends <LIST>", "Ann <ann@x.org> (-> home)",
+                                 "Ann <<ann@x.org>>", "Ann <ann@x.org>.\u00A0", "\u202AAnn <ann@x.org>\u202C",
+                                 "\"/home/a@b\" <FILE>", "a@x.org; b@x.org,", "undisclosed-recipients:;"})
         EXPECT_THAT(FindIncompleteAddresses(complete), IsEmpty()) << complete;
-    for (const char* incomplete : {"carla", "Carla Smith", "@x.org", "ann@", "Carla <>", "a@x.org b@x.org",
-                                   "Ann <a@x.org> b@x.org", "Ann <a@x.org> bob"})
+    for (const char* incomplete :
+         {"carla", "Carla Smith", "@x.org", "ann@", "Carla <>", "a@x.org b@x.org", "Ann <a@x.org> b@x.org",
+          "Ann <a@x.org> bob", "Ann <Bob Lee <bob@x.org>>", "Ann <\"Lee, Bob\" <bob@x.org>>"})
         EXPECT_THAT(FindIncompleteAddresses(incomplete), testing::ElementsAre(incomplete));
     EXPECT_THAT(FindIncompleteAddresses("Doe, John <john@x.org>"), testing::ElementsAre("Doe"));
 }

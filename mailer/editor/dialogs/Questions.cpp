@@ -37,25 +37,30 @@ void LayOut(QDialog& dialog, std::initializer_list<QWidget*> controls) {
 
 bool HasBareAt(std::string_view text) { return !text.starts_with('"') && text.find('@') != text.npos; }
 
-// Whether a word follows the address in angle brackets. It would be dropped, although it may be a recipient.
-// Comments, full stops and invisible characters, which come with copied text, are no words.
-bool HasWordAfterBrackets(std::string_view entry) {
-    bool isAfter = false, hasWord = false;
+// Whether there are words beside the address in angle brackets: after it, or within them, as in
+// "Ann <Bob Lee <bob@x.org>>". They would be dropped or become part of the address, although they may be a
+// recipient. Comments, full stops and invisible characters, which come with copied text, are no words.
+bool HasWordBesideAddress(std::string_view entry) {
+    char bracket = '\0'; // the last one
+    bool hasWord = false;
     for (const TRFCToken& token : TokenizeRFC822(entry)) {
+        if (token.Is('<') && bracket == '<' && hasWord) return true;
         if (token.Is('<') || token.Is('>')) {
-            isAfter = token.Is('>');
+            bracket = token.text[0];
             hasWord = false;
-        } else if (isAfter && token.kind == TRFCToken::Atom) {
+        } else if (bracket == '<') {
+            hasWord = true;
+        } else if (bracket == '>' && token.kind == TRFCToken::Atom) {
             const QString text = QString::fromStdString(token.text);
             hasWord |= std::ranges::any_of(text, [](QChar c) { return c.isLetterOrNumber(); });
         }
     }
-    return hasWord;
+    return bracket == '>' && hasWord;
 }
 
 // Whether mail reaches every address that was typed into this entry of an address list.
 bool IsComplete(std::string_view entry) {
-    if (HasWordAfterBrackets(entry)) return false;
+    if (HasWordBesideAddress(entry)) return false;
     std::ptrdiff_t kept = 0;
     for (const TRFCAddressItem& item : TRFCAddressList(entry)) {
         if (IsLocalRecipient(item)) return true;
