@@ -333,7 +333,7 @@ void Application::Begin() {
                          .takeFiles =
                              [this](const std::vector<fs::path>& files) {
                                  if (auto* editors = services_->interfaces.Find<MessageEditors>())
-                                     editors->Compose({.files = files});
+                                     editors->Compose({.files = files, .isForProgram = true});
                              },
                          .failed = [this](const Error& error) { ReportSwitchFailure(error); },
                          .emptied =

@@ -199,6 +199,11 @@ void Responder::Compose(const ComposeRequest& request) {
         account = lookup_.ResolveAccount(guessed, message, chosen);
         if (!account) return;
     }
+    if (!account && request.isForProgram && !store.Accounts().All().empty()) {
+        account = FindDefaultAccount(store.Accounts());
+        if (!account) account = SelectUser(ActiveOwner(), store, services_.selection.Account().get(), true);
+        if (!account) return;
+    }
     account = UsableAccount(account);
     if (!account) return;
 

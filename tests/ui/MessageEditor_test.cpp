@@ -2504,6 +2504,20 @@ TEST_F(MessageEditor, AsksBeforeAttachingWhatAMailLinkOfAnotherProgramNames) {
     }
 }
 
+TEST_F(MessageEditor, AsksWhichAccountWritesWhatAnotherProgramWants) {
+    const Ref<TUser> bob = *services->store.AddAccount("Bob");
+    std::ofstream(home / "a.txt") << "content";
+    program->Run().Begin();
+    for (const std::string wish : {"mailto:club@x.org", "a.txt"}) {
+        AnswerSelection("Bob");
+        static_cast<CommandLineQueue&>(services->interfaces.Get<CommandLine>())
+            .Add({wish}, home.Path(), CommandLineQueue::Origin::OtherStart);
+        const std::size_t before = Open().size();
+        ASSERT_TRUE(Soon([&] { return Open().size() > before; })) << wish;
+        EXPECT_EQ(&Open().back()->Account(), bob.get()) << wish;
+    }
+}
+
 TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyped) {
     for (const char* known : {"Bob Brown <bob@x.org>", "\"Dunn, Ed\" <ed@x.org>"})
         ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));

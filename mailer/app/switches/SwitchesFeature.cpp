@@ -36,9 +36,10 @@ std::string PathToShow(const fs::path& path) {
 
 // A mail link from another program may name files to attach. Links on web pages arrive in the same way, so
 // the user decides.
-void ComposeWithFiles(Services& services, CommandLine& line, const TURLMailTo& link,
-                      const std::vector<std::string>& files) {
+void Compose(Services& services, CommandLine& line, const TURLMailTo& link,
+             const std::vector<std::string>& files) {
     ComposeRequest request = RequestOfLink(link, {});
+    request.isForProgram = true;
     std::vector<std::string> shown;
     for (const std::string& file : files) {
         std::error_code ignored;
@@ -46,21 +47,20 @@ void ComposeWithFiles(Services& services, CommandLine& line, const TURLMailTo& l
         request.files.push_back(target.empty() ? named : target);
         shown.push_back(PathToShow(request.files.back()));
     }
-    if (!AskToConfirm(&services.window.Widget(), GetLng(NamedText::SwitchAttachFiles), Buttons::YesNo,
-                      Answer::No, Join(shown, "\n")))
+    if (!files.empty() && !AskToConfirm(&services.window.Widget(), GetLng(NamedText::SwitchAttachFiles),
+                                        Buttons::YesNo, Answer::No, Join(shown, "\n")))
         request.files.clear();
     if (auto* editors = services.interfaces.Find<MessageEditors>()) editors->Compose(request);
 }
 
 Status OpenAddress(Services& services, CommandLine& line, std::string_view text) {
-    const TMailFolder* shown = services.selection.Folder();
     const LinkTarget target = ClassifyLink(Unquote(text));
-    const bool isMail = target.kind == LinkTarget::Kind::Mail; // uses the default account
-    const std::unique_ptr<TURLContainer> link = isMail ? ParseURL(target.url) : nullptr;
-    const std::vector<std::string> files = isMail ? FilesOfMailLink(target.url) : std::vector<std::string>();
-    if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get()); mail && !files.empty())
-        return ComposeWithFiles(services, line, *mail, files), Status();
-    OpenLink(services, Unquote(text), &services.window.Widget(), {shown && !isMail ? shown->Number() : 0});
+    const std::unique_ptr<TURLContainer> link =
+        target.kind == LinkTarget::Kind::Mail ? ParseURL(target.url) : nullptr;
+    if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get()))
+        return Compose(services, line, *mail, FilesOfMailLink(target.url)), Status();
+    const TMailFolder* shown = services.selection.Folder();
+    OpenLink(services, Unquote(text), &services.window.Widget(), {shown ? shown->Number() : 0});
     return {};
 }
 

@@ -63,7 +63,8 @@ std::optional<std::size_t> ChooseName(QWidget* owner, const QStringList& names) 
 
 void OpenEditor(Services& services, const Ref<TUser>& account, const mapi::NewMail& mail,
                 const std::shared_ptr<EditorOutcome>& outcome) {
-    ComposeRequest request{.account = account ? account->Number() : 0, .body = mail.text};
+    ComposeRequest request{
+        .account = account ? account->Number() : 0, .body = mail.text, .isForProgram = true};
     request.fields = {{"To", mail.addresses[mapi::Recipient::To]},
                       {"CC", mail.addresses[mapi::Recipient::Cc]},
                       {"BCC", mail.addresses[mapi::Recipient::Bcc]},

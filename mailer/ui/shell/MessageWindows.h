@@ -52,6 +52,8 @@ struct ComposeRequest {
     bool isSecret = false; // The files were decrypted, so the message is to be encrypted.
     // Only then may a recipient stand for an address book group or a file. Never set it for a link.
     bool recipientsChosenByUser = false;
+    // Another program asks for the message. Unless there is a default account, the user chooses one.
+    bool isForProgram = false;
 };
 
 // Provided by the message editor.
