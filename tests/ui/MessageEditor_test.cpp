@@ -2518,6 +2518,13 @@ TEST_F(MessageEditor, AsksWhichAccountWritesWhatAnotherProgramWants) {
     }
 }
 
+TEST_F(MessageEditor, TheSelectedAccountWritesToALinkOutsideTheMail) {
+    const Ref<TUser> bob = *services->store.AddAccount("Bob");
+    services->selection.SelectFolder(services->store.Folders(*bob).Inbox());
+    OpenLink(*services, "mailto:plumber@x.org", nullptr);
+    EXPECT_EQ(&Newest().Account(), bob.get());
+}
+
 TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyped) {
     for (const char* known : {"Bob Brown <bob@x.org>", "\"Dunn, Ed\" <ed@x.org>"})
         ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));

@@ -21,6 +21,7 @@
 #include "ui/shell/DesktopPrograms.h"
 #include "ui/shell/MailLink.h"
 #include "ui/shell/MessageWindows.h"
+#include "ui/shell/Selection.h"
 #include "ui/shell/ServerLinks.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/TextNames.h"
@@ -123,8 +124,12 @@ void OpenLink(Services& services, std::string_view text, QWidget* owner, Message
     switch (target.kind) {
         case LinkTarget::Kind::Mail:
             if (auto* editors = services.interfaces.Find<MessageEditors>())
-                if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get()))
-                    editors->Compose(RequestOfLink(*mail, shownMessage));
+                if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get())) {
+                    ComposeRequest request = RequestOfLink(*mail, shownMessage);
+                    const Ref<TUser> selected = services.selection.Account();
+                    if (selected && !shownMessage.folder) request.account = selected->Number();
+                    editors->Compose(request);
+                }
             return;
         case LinkTarget::Kind::StoredMessage:
             if (const auto* stored = dynamic_cast<const TURLMsgID*>(link.get()); stored && navigator)

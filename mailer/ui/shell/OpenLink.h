@@ -16,7 +16,8 @@ class TUser;
 // function. Web, mail and address book links open directly, any other target only after a question, and
 // programs never.
 // `shown` is the message that has the link, or only its folder, or none. It gives a new message its account,
-// and its folder is searched for messages whose own folder is gone. Main thread only.
+// and its folder is searched for messages whose own folder is gone. A mail link elsewhere, such as in a note,
+// opens a message of the selected account. Main thread only.
 void OpenLink(Services& services, std::string_view text, QWidget* owner, MessageId shown = {});
 
 struct LinkTarget {
