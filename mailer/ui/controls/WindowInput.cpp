@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QDrag>
 #include <QKeyEvent>
 #include <QMenuBar>
 #include <QPushButton>
@@ -343,6 +344,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         return false;
     }
     if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) {
+        // If the program was busy, Qt may have begun a drag although the button had been released. This click
+        // would drop it.
+        if (static_cast<const QMouseEvent*>(event)->button() == Qt::LeftButton) QDrag::cancel();
         WayBack::Cancel();
         last_ = closing_ = {};
         sinceLeft_.invalidate();

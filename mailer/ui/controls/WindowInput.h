@@ -20,6 +20,7 @@ namespace mailer {
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - After a click that leaves the focus elsewhere, such as one on a tab or a status bar, or one that only
 //   closes a menu, no key deletes messages; see HoldDeletingKeys.
+// - A click drops nothing that was dragged before it.
 // - A right click that opens a menu chooses nothing in it, even if the mouse moves during the click.
 // - Shift+F10 opens the same menu as the menu key, which many keyboards lack.
 // - Tab reaches all buttons of a dialog.
