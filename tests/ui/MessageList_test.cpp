@@ -127,6 +127,11 @@ struct MessageList : testing::Test {
         rule->hotkey = static_cast<std::uint16_t>(CodeOfKey(key));
         ASSERT_TRUE(offices.SetFilterList(owner, kind, filters::TMsgFilterList({{rule, 0}})));
     }
+    void ClickWithCtrl(MessageId message) const {
+        TXTreeView& tree = frame->Tree();
+        const QPoint row = tree.GetCellRect(frame->Model().NodeOf(KeyOf(message)), -1).center();
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, Qt::ControlModifier, row);
+    }
     // Returns whether the message on display has been marked as read, after there was time for it.
     bool WasRead(MessageNumber number) {
         QTimer timer;
@@ -224,6 +229,11 @@ TEST_F(MessageList, AListAtItsStartShowsWhatArrives) {
         for (int i = 0; i <= tree.VisibleRows(); ++i) AddNumbered(1);
         EXPECT_EQ(tree.TopRow(), 0) << int(threading);
         EXPECT_EQ(frame->CurrentMessage(), selected);
+        // What the user no longer sees does not join what is selected next.
+        ClickWithCtrl(Id(last));
+        EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(last)));
+        ClickWithCtrl(Id(last - 1));
+        EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(last), Id(last - 1)));
     }
     // In another order, the selected message stays in view.
     frame->Commands().SetInt("ViewSortBy"_id, ColumnKind::Size);
@@ -254,6 +264,15 @@ TEST_F(MessageList, AFolderThatWasLeftAtItsStartOpensThere) {
     leaveAndReturn();
     EXPECT_EQ(tree.TopRow(), 0);
     EXPECT_EQ(frame->CurrentMessage(), selected);
+    ClickWithCtrl(Id(last));
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(last)));
+    // With Shift, the selection begins there.
+    frame->SelectMessage(selected);
+    ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == selected.number + 1; }));
+    tree.ScrollToRow(0);
+    leaveAndReturn();
+    QTest::keyClick(&tree, Qt::Key_Down, Qt::ShiftModifier);
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(selected, Id(selected.number - 1)));
 }
 
 TEST_F(MessageList, AListStaysWhereItIsWhenASearchHidesWhatArrives) {

@@ -172,7 +172,10 @@ bool TXTMessages::FocusListed(MessageKey key, bool atStart) {
     if (!node) return false;
     focusRequest_.reset();
     SelectMessage(node);
-    if (atStart) view_.ScrollToRow(0);
+    if (atStart) {
+        view_.ScrollToRow(0);
+        NoteUnseen();
+    }
     ScrollUnreadIntoView(nullptr);
     view_.FocusItemNow();
     return true;
@@ -262,6 +265,27 @@ void TXTMessages::ScrollUnreadIntoView(const std::set<MessageKey>* among) {
     else if (below.farthest > 0)
         view_.ScrollToRow(std::max(top, focused + below.farthest + 1 - fitting));
     if (wasAtStart) unreadTop_ = view_.TopRow();
+}
+
+bool TXTMessages::IsInView(TreeNode node) const {
+    const int row = nodes_.NodeToRow(node), top = view_.TopRow();
+    return row >= top && row < top + view_.VisibleRows();
+}
+
+void TXTMessages::NoteUnseen() {
+    if (!IsInView(nodes_.GetFocused())) unseen_ = FocusedKey();
+}
+
+void TXTMessages::LeaveOutUnseen() {
+    const TreeNode focused = nodes_.GetFocused();
+    if (unseen_ == 0 || nodes_.GetData(focused).Key() == unseen_) return;
+    unseen_ = 0;
+    // With Shift, the selection begins there.
+    if (QGuiApplication::keyboardModifiers() & Qt::ShiftModifier) return;
+    const auto isSeen = [&](TreeNode node) { return node != focused && IsInView(node); };
+    if (nodes_.SelectedCount() > 1 && nodes_.IsSelected(focused) &&
+        std::ranges::none_of(nodes_.GetSelected(), isSeen))
+        nodes_.SelectNode(focused);
 }
 
 bool TXTMessages::ShowsNewest() const {

@@ -103,6 +103,7 @@ TXTMessages::TXTMessages(TXTreeView& view, Services& services, TMLHolders& holde
     QObject::connect(&view_, &TXTreeView::SelectionChanged, &arrivalTimer_, [this] {
         ForgetSeenNewcomers();
         NoteUsersChoice();
+        LeaveOutUnseen();
     });
     QObject::connect(&view_, &TXTreeView::ItemExpanded, &arrivalTimer_, [this] { ForgetSeenNewcomers(); });
 }
@@ -125,6 +126,7 @@ void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
     newcomers_.clear();
     taken_ = 0;
     unreadTop_ = 0;
+    unseen_ = 0;
     passedOn_.reset();
     if (!keepSelection) {
         nodes_.Clear();
@@ -293,6 +295,7 @@ void TXTMessages::Show(Build& build) {
     const bool isNewestLast =
         !shape.groupByDate && !shape.sortKeys.empty() && IsDateColumn(-shape.sortKeys.front());
     view_.ScrollToRow(isFirst && isNewestLast ? nodes_.RowCount() : top);
+    if (staysAtStart && state.focusedOffset) NoteUnseen();
 }
 
 TXTMessages::KeptState TXTMessages::KeepSelection(const ListRows& next) const {
@@ -495,12 +498,14 @@ void TXTMessages::Offer(Entries candidates) {
 void TXTMessages::Insert(const Entries& accepted) {
     bool isInPlace = accepted.size() <= kMaxInPlace;
     const bool staysAtStart = !accepted.empty() && ShowsNewest();
+    const bool wasInView = staysAtStart && IsInView(nodes_.GetFocused());
     {
         const TreeUpdate update(nodes_);
         for (const auto& entry : accepted)
             isInPlace = isInPlace && (rows_->Find(entry->Key()) || rows_->Insert(entry, *this));
     }
     if (staysAtStart) view_.ScrollToRow(0);
+    if (wasInView) NoteUnseen();
     if (!isInPlace) CatchUp();
 }
 

@@ -219,6 +219,12 @@ private:
     void SeekMessageId();
     void FollowFocusedMessage(const TMsgListHolder& holder);
     void ScrollUnreadIntoView(const std::set<MessageKey>* among);
+    bool IsInView(TreeNode node) const;
+    // Call this after the list itself may have moved the focused message out of view.
+    void NoteUnseen();
+    // A click with Ctrl does not add to a selection that NoteUnseen has found out of view. The next command
+    // would also reach a message that the user does not see.
+    void LeaveOutUnseen();
     void Collect(TreeNode top, std::vector<MessageId>& messages) const;
 
     TXTreeView& view_;
@@ -251,6 +257,7 @@ private:
     std::vector<MessageKey> returning_; // to be selected again as soon as they are listed
     MessageKey leavingFocus_ = 0;       // the focused message, if there is none to go on to while it leaves
     std::set<MessageKey> newcomers_;    // See GetSelectedMessages.
+    MessageKey unseen_ = 0;             // See NoteUnseen.
     // The top row to which ScrollUnreadIntoView has moved a list from its start. Until the user scrolls, the
     // list still counts as being there.
     int unreadTop_ = 0;
