@@ -287,13 +287,19 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
         }
         Wish seen = wish;
         if (!seen.look) seen.look = LookOf(message);
+        // Those who have had to wait for the message may be doing something else by now.
+        if (messages.size() == 1 && !wish.quickReply && !wish.asked) KeepKeys();
         lookup_.Load(
             message,
             [=, this](const Ref<TMsgContent>& original) {
                 *isLoaded = true;
                 OpenLoaded(*account, message, original, seen);
             },
-            true, [finish] { finish(true); },
+            true,
+            [finish] {
+                DropKeptKeys();
+                finish(true);
+            },
             index == 0 && wish.asked ? *wish.asked : std::chrono::steady_clock::now(),
             IsReply(wish.response)     ? TakePartsOfWrapped
             : IsForward(wish.response) ? CompleteText

@@ -466,7 +466,10 @@ TEST_F(Controls, AHeldKeyDoesNothingInTheNextWindow) {
     };
     press(first, false);
     press(first, true);
+    KeepKeys();
+    press(first, true);
     ASSERT_TRUE(Activate(second));
+    PassKeysTo(second);
     press(second, true);
     press(second, false);
     EXPECT_EQ(first.text(), u"aa");
@@ -684,16 +687,25 @@ TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     QLineEdit search, mail;
     search.show();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&search));
+    int commands = 0;
+    const QShortcut reply(KeyOf("Ctrl+R"), &search, [&] { ++commands; });
+    KeepKeys();
+    QTest::keyClick(search.windowHandle(), Qt::Key_R, Qt::ControlModifier);
+    QTest::keyClick(search.windowHandle(), Qt::Key_A);
+    EXPECT_EQ(search.text(), u"");
     mail.setAttribute(Qt::WA_ShowWithoutActivating);
     mail.show();
     PassKeysTo(mail);
-    QTest::keyClick(search.windowHandle(), Qt::Key_A);
-    EXPECT_EQ(mail.text(), u"a");
+    QTest::keyClick(search.windowHandle(), Qt::Key_B);
+    EXPECT_EQ(mail.text(), u"ab");
+    EXPECT_EQ(commands, 0);
     for (QLineEdit* each : {&mail, &search}) {
         ASSERT_TRUE(Activate(*each));
     }
-    QTest::keyClick(search.windowHandle(), Qt::Key_B);
-    EXPECT_EQ(search.text(), u"b");
+    KeepKeys();
+    QTest::mouseClick(search.windowHandle(), Qt::LeftButton);
+    QTest::keyClick(search.windowHandle(), Qt::Key_C);
+    EXPECT_EQ(search.text(), u"c");
 }
 
 TEST_F(Controls, AWindowGetsTheFocusThatAMenuGivesBack) {

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDeadlineTimer>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QDrag>
@@ -21,6 +22,8 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include "ui/base/Desktop.h"
 #include "ui/base/OffScreen.h"
@@ -32,6 +35,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
+constexpr std::chrono::seconds kPreparation(3); // After that, the user may have turned to something else.
 constexpr auto kShortcutKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 constexpr char kIsChosen[] = "isChosen";   // A button's property: the user has moved the focus to it.
@@ -169,6 +173,34 @@ private:
     Windows others_;
     bool hasInsisted_ = false;
 };
+
+// The keys for a window that is still being prepared; see KeepKeys.
+struct KeptKeys {
+    QPointer<const QWindow> window; // where they are pressed
+    QDeadlineTimer end;
+    std::vector<std::unique_ptr<QEvent>> keys;
+};
+std::optional<KeptKeys> theKeptKeys;
+
+// Returns whether the key is one of them.
+bool KeepKey(const QWindow& window, QKeyEvent& key) {
+    if (!theKeptKeys || theKeptKeys->window != &window || theKeptKeys->end.hasExpired() || IsModifier(key))
+        return false;
+    key.accept();
+    const bool isHeld = theKeptKeys->keys.empty() && IsKeyRepeated(); // the key that has asked for the window
+    if (key.type() == QEvent::KeyPress && !isHeld) theKeptKeys->keys.emplace_back(key.clone());
+    return true;
+}
+
+// Returns whether the key is for the window's text. If it is a command, Qt would run it in the window that
+// still has the focus.
+bool IsForText(QWindow& window, const QKeyEvent& key) {
+    if (!(key.modifiers() & kShortcutKeys)) return true;
+    QKeyEvent question(QEvent::ShortcutOverride, key.key(), key.modifiers(), key.text());
+    question.ignore();
+    QCoreApplication::sendEvent(&window, &question);
+    return question.isAccepted();
+}
 
 // Qt may have missed which window has the focus, and letters still arrive there then, but shortcuts don't, or
 // run in another window. Under Wayland, that happens if a dialog closes before Qt has heard of its focus, and
@@ -348,6 +380,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         // would drop it.
         if (static_cast<const QMouseEvent*>(event)->button() == Qt::LeftButton) QDrag::cancel();
         WayBack::Cancel();
+        DropKeptKeys();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
         if (watched->isWindowType())
@@ -398,7 +431,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
             key.accept();
             return true;
         }
-        if (WayBack::Redirect(static_cast<const QWindow&>(*watched), key)) return true;
+        if (KeepKey(static_cast<const QWindow&>(*watched), key) ||
+            WayBack::Redirect(static_cast<const QWindow&>(*watched), key))
+            return true;
         if (IsSentTwice(static_cast<const QWindow&>(*watched), key) ||
             IsForClosedWindow(static_cast<const QWindow&>(*watched), key)) {
             key.accept();
@@ -614,8 +649,18 @@ void ShowFrom(const QWidget* owner, QWidget& window) {
     if (isThere) window.activateWindow();
 }
 
+void KeepKeys() { theKeptKeys = {QGuiApplication::focusWindow(), QDeadlineTimer(kPreparation), {}}; }
+
+void DropKeptKeys() { theKeptKeys.reset(); }
+
 void PassKeysTo(QWidget& window) {
-    const QWindow* opened = window.windowHandle();
+    QWindow* opened = window.windowHandle();
+    if (const auto kept = std::exchange(theKeptKeys, std::nullopt); kept && !kept->keys.empty()) {
+        if (theInput) theInput->pressedIn_ = opened;
+        for (const std::unique_ptr<QEvent>& key : kept->keys)
+            if (IsForText(*opened, static_cast<const QKeyEvent&>(*key)))
+                QCoreApplication::sendEvent(opened, key.get());
+    }
     if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;
     auto* way = new WayBack(window, VisibleWindows());
     way->Insist();

@@ -53,6 +53,7 @@ private:
     friend void DropRepeatedKey(const QWidget& closing);
     friend bool IsKeyForClosedWindow();
     friend bool IsKeyRepeated();
+    friend void PassKeysTo(QWidget& window);
 
     QPointer<const QWindow> pressedIn_;
     bool isRepeated_ = false; // See IsKeyRepeated.
@@ -138,5 +139,12 @@ void ShowFrom(const QWidget* owner, QWidget& window);
 // middle of a text there. Under Wayland, a window that was behind stays there if a menu that is closing gives
 // the focus back to another one, so this one asks for it again.
 void PassKeysTo(QWidget& window);
+
+// Call this when the user has asked for a window to write in that opens a moment later, because its contents
+// are still being read. The keys that are pressed meanwhile wait for PassKeysTo. In a list, Ctrl+A and Del
+// would delete all messages instead of the text. A click gives them up, and so does DropKeptKeys, which must
+// be called when the window has been opened or can't be.
+void KeepKeys();
+void DropKeptKeys();
 
 }
