@@ -236,7 +236,7 @@ bool ListInput::MousePress(QWidget& receiver, const QMouseEvent& event) {
         return true;
     }
     if (&receiver != tree_.viewport() || event.button() != Qt::LeftButton) return false;
-    const TreeHit hit = tree_.GetNodeAt(event.position().toPoint());
+    const TreeHit hit = tree_.GetClicked(event);
     const ListEntry* entry = frame_.Model().EntryAt(hit.node);
     if (!entry || hit.part != TreePart::Text) return false;
     const int column = tree_.Columns().GetColumnKey(hit.column);

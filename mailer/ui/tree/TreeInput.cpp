@@ -244,8 +244,12 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     if (!EndEdit()) return;
     const QPoint point = event->position().toPoint();
     const auto keys = event->modifiers() & kSelectionKeys;
-    const TreeHit hit = GetNodeAt(point);
-    if (!hit.node) return;
+    const TreeHit hit = GetClicked(*event);
+    if (!hit.node) {
+        // The next key must not act on a row that the user has not chosen.
+        if (GetNodeAt(point).node && nodes_->IsMultiSelect()) nodes_->ClearSelection();
+        return;
+    }
 
     if (event->button() == Qt::LeftButton)
         press_ = {.hit = hit,
@@ -302,7 +306,7 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
     if (const int row = nodes_->NodeToRow(node); press.selectLater && row >= 0)
         nodes_->SelectRow(row, TXTVNodes::Select::SelectAndFocus, press.keys);
 
-    const TreeHit hit = GetNodeAt(event->position().toPoint());
+    const TreeHit hit = GetClicked(*event);
     if (hit.node != node || hit.column != press.hit.column || hit.part != press.hit.part) return;
     if (hit.part == TreePart::CheckBox) {
         nodes_->SelectNode(node);
@@ -315,7 +319,7 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
 
 void TXTreeView::mouseDoubleClickEvent(QMouseEvent* event) {
     const QPoint point = event->position().toPoint();
-    const TreeHit hit = GetNodeAt(point);
+    const TreeHit hit = GetClicked(*event);
     if (hit.part != TreePart::Text || event->button() != Qt::LeftButton) return mousePressEvent(event);
     press_ = {
         .hit = hit, .point = point, .active = true, .isDouble = true, .data = nodes_->GetData(hit.node)};

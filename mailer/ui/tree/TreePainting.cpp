@@ -115,6 +115,7 @@ void TXTreeView::paintEvent(QPaintEvent* event) {
     }
     if (nodes_->RowCount() == 0) PaintEmptyState(painter);
     if (dropActive_) PaintDropMark(painter);
+    RememberSight();
 }
 
 void TXTreeView::PaintEmptyState(QPainter& painter) {

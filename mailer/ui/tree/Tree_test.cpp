@@ -5,12 +5,14 @@
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QMouseEvent>
 #include <QScrollBar>
 #include <QShortcut>
 #include <QSignalSpy>
 #include <QTest>
 #include <QUrl>
 #include <algorithm>
+#include <chrono>
 
 #include "ui/tree/CheckListBox.h"
 #include "ui/tree/XTreeView.h"
@@ -289,6 +291,25 @@ TEST_F(TreeView, ARowThatHasJustBeenClickedCanBeDragged) {
     view.Nodes().Take(filled);
     send(QEvent::MouseMove, At(1) + QPoint(60, 0), Qt::LeftButton);
     EXPECT_EQ(Selected(), "0");
+}
+
+TEST_F(TreeView, AClickMeetsTheRowThatTheUserSaw) {
+    Add({"a", "b", "c"});
+    view.viewport()->repaint();
+    const QPoint first = At(0), last = At(2);
+    view.Nodes().DeleteNode(view.Nodes().RowToNode(0));
+    view.viewport()->repaint();
+    const auto press = [&](QPoint point) {
+        QMouseEvent event(QEvent::MouseButtonPress, point, view.viewport()->mapToGlobal(point),
+                          Qt::LeftButton, Qt::LeftButton, {});
+        const auto now = std::chrono::steady_clock::now().time_since_epoch();
+        event.setTimestamp(std::chrono::floor<std::chrono::milliseconds>(now).count());
+        QApplication::sendEvent(view.viewport(), &event);
+    };
+    press(last);
+    EXPECT_EQ(Selected(), "1");
+    press(first);
+    EXPECT_EQ(Selected(), "") << "It has gone.";
 }
 
 TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {

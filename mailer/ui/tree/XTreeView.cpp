@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QGuiApplication>
 #include <QKeyEvent>
+#include <QMouseEvent>
 #include <QScrollBar>
 #include <QStyle>
 #include <QTimerEvent>
@@ -20,6 +21,9 @@ namespace {
 constexpr int kFocusDelay = 50;     // ms
 constexpr int kMeasuredRows = 5000; // at most, for the width of a column
 constexpr int kSmallestAutoWidth = 50;
+constexpr std::size_t kSights = 20;
+constexpr std::chrono::milliseconds kReaction(200); // that a user needs to respond to a change
+constexpr std::chrono::seconds kLongestWait(30);    // of a click, until the program handles it
 
 // Returns whether an editor in place uses this key itself.
 bool IsEditorKey(const QKeyEvent& event, bool editsRowByRow) {
@@ -111,7 +115,8 @@ void TXTreeView::SetShowSelectionAsFocused(bool on) {
 // Notifications from the nodes
 
 void TXTreeView::OnNodesChanged() {
-    rowsChanged_ = true;
+    rowsChanged_ = isSightNew_ = true;
+    if (nodes_->GetCount() == 0) sights_.clear(); // The same numbers may stand for other things next.
     ScheduleLayout();
 }
 
@@ -187,6 +192,21 @@ void TXTreeView::RestoreRows() {
     const int focused = anchors_.focused.node == GetFocused() ? rowOf(anchors_.focused) : -1;
     if (focused >= 0 && (focused < bar.value() || focused >= bar.value() + RowsFitting(bar.value(), 1)))
         bar.setValue(focused - anchors_.focused.offset);
+}
+
+void TXTreeView::RememberSight() {
+    const bool isNew = std::exchange(isSightNew_, false);
+    if (sights_.empty() || (isNew && !sights_.back().rows.empty())) {
+        if (sights_.size() == kSights) sights_.erase(sights_.begin());
+        sights_.push_back({.since = std::chrono::steady_clock::now()});
+    }
+    std::vector<Sight::Row>& rows = sights_.back().rows;
+    rows.clear();
+    int bottom = 0;
+    for (int row = TopRow(); row < nodes_->RowCount() && bottom < viewport()->height(); ++row) {
+        const TreeNode node = nodes_->RowToNode(row);
+        rows.push_back({bottom += RowHeight(row), node, nodes_->GetData(node)});
+    }
 }
 
 void TXTreeView::SetEmptyState(const QIcon& glyph, const QString& text) {
@@ -372,6 +392,28 @@ TreeHit TXTreeView::GetNodeAt(QPoint point) {
     else if (offset < prefix.indent + prefix.check)
         hit.part = TreePart::CheckBox;
     return hit;
+}
+
+TreeHit TXTreeView::GetClicked(const QMouseEvent& click) {
+    using std::chrono::milliseconds;
+    const QPoint point = click.position().toPoint();
+    const TreeHit hit = GetNodeAt(point);
+    // Desktops count the milliseconds of the same clock, in 32 bits. A window from another computer has other
+    // times.
+    const auto now = std::chrono::steady_clock::now();
+    const auto time = std::chrono::floor<milliseconds>(now.time_since_epoch()).count();
+    const milliseconds waited(static_cast<quint32>(time - static_cast<qint64>(click.timestamp())));
+    if (waited > kLongestWait || sights_.empty()) return hit;
+    const auto isKnown = [&](const Sight& sight) { return sight.since <= now - waited - kReaction; };
+    const auto seen = std::ranges::find_if(sights_.rbegin(), sights_.rend() - 1, isKnown);
+    const auto row =
+        std::ranges::find_if(seen->rows, [&](const auto& each) { return each.bottom > point.y(); });
+    if (row == seen->rows.end()) return hit;
+    const TreeNode node =
+        nodes_->GetData(row->node) == row->data ? row->node : nodes_->FindNodeByData(row->data);
+    if (node == hit.node) return hit;
+    const QRect place = node ? GetCellRect(node, -1) : QRect();
+    return place.isEmpty() ? TreeHit() : GetNodeAt({point.x(), place.center().y()});
 }
 
 void TXTreeView::AutoSizeColumn(int column) {

@@ -5,8 +5,10 @@
 #include <QDeadlineTimer>
 #include <QPointer>
 #include <QStringList>
+#include <chrono>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "ui/tree/InplaceEditor.h"
 #include "ui/tree/TreeColumns.h"
@@ -117,6 +119,9 @@ public:
 
     // Geometry, in the coordinates of viewport().
     TreeHit GetNodeAt(QPoint point);
+    // Returns what the user saw there when clicking. While the program was busy, or a moment before, other
+    // rows may have come to this place. There is no hit if what was there has gone.
+    TreeHit GetClicked(const QMouseEvent& click);
     // Returns whether the mouse is pressed on a row, also before the view receives the click.
     bool IsRowPressed();
     QRect GetCellRect(TreeNode node, int column); // column -1: the row; no node: the caption
@@ -204,6 +209,16 @@ private:
         NodeData data;
         int offset = 0;
     };
+    // What has been in view since some time.
+    struct Sight {
+        struct Row {
+            int bottom = 0;
+            TreeNode node = kNoNode;
+            NodeData data;
+        };
+        std::chrono::steady_clock::time_point since;
+        std::vector<Row> rows;
+    };
     // The parts of the first column in one row, from its leading edge.
     struct Prefix {
         int indent = 0;
@@ -237,6 +252,7 @@ private:
     int RowsFitting(int fromRow, int step) const; // completely, downwards (1) or upwards (-1)
     void RememberRows();
     void RestoreRows();
+    void RememberSight();
     int SpareWidthOf(int column) const;
     int CheckWidth() const;
     int AutoIndentWidth() const;
@@ -309,6 +325,9 @@ private:
     struct {
         Anchor top, focused;
     } anchors_;
+
+    std::vector<Sight> sights_; // the last one is on the screen
+    bool isSightNew_ = false;   // Rows have been added, removed or moved since.
 
     Press press_;
     QDeadlineTimer clickEnd_; // If the button is released before, it was a click.
