@@ -46,7 +46,17 @@ std::string OnOneLine(std::string text) {
 
 std::string WithAddress(const std::string& name, const std::string& address) {
     if (address.empty()) return name;
-    return name.empty() ? OnOneLine(address) : name + " <" + OnOneLine(address) + ">";
+    const std::string line = OnOneLine(address);
+    if (name.empty()) return line;
+    if (line.find('<') != line.npos) {
+        // Users also paste an address with a name before it, or several of them.
+        TRFCAddressList written(line);
+        if (!written.empty()) {
+            written.begin()->name = name;
+            return written.ToHeaderText();
+        }
+    }
+    return name + " <" + line + ">";
 }
 
 std::string TemplateOf(const std::string& plain, const std::string& utf7) {

@@ -452,6 +452,15 @@ TEST(Csv, JoinsABirthdayThatHasThreeColumns) {
     }
 }
 
+TEST(Entries, AnAddressMayHaveANameBeforeIt) {
+    const auto recipient = [](const char* address) {
+        return TAddressItem("Ann", address).GetQuotedNameAndAddress();
+    };
+    EXPECT_EQ(recipient("Ann Lee <ann@x.org>"), "Ann <ann@x.org>");
+    EXPECT_EQ(recipient("\"Lee, Ann\" <ann@x.org>,"), "Ann <ann@x.org>");
+    EXPECT_EQ(recipient("ann@x.org, Bob <bob@x.org>"), "Ann <ann@x.org>, Bob <bob@x.org>");
+}
+
 TEST(Entries, AContactWithoutAnAddressIsItsName) {
     TAddressItem contact;
     contact.SetFullName("localhost");
