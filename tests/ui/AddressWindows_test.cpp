@@ -4,6 +4,7 @@
 
 #include <QClipboard>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
@@ -329,6 +330,22 @@ TEST_F(AddressWindows, WritingToAGroupAddressesTheGroup) {
         if (const auto* opened = dynamic_cast<editor::TMsgEditor*>(each))
             recipients.emplace_back(opened->GetDraft().Get("To"));
     EXPECT_THAT(recipients, ::testing::ElementsAre("Friends <list>"));
+}
+
+TEST_F(AddressWindows, MassMailingNamesThoseWhoGetNoMessage) {
+    for (const auto& [name, address] :
+         {std::pair("Ann", "ann@x.org"), {"Bob", "bob.x.org"}, {"Eve", ""}, {"Tom", "Tom <Ann@x.org>"}})
+        ASSERT_TRUE(book_->AddItem(TAddressItem(name, address)));
+    TAddrWindow window(context_);
+    window.show();
+    window.findChild<TXTreeView*>("Grid")->Nodes().SelectAll();
+    QString said;
+    WhenOpen("MassMailer", [&](QWidget& mailer) {
+        said = mailer.findChild<QLabel*>("lCount")->text();
+        mailer.close();
+    });
+    window.Commands().FindProperty("MassMailing"_id)->Fire();
+    EXPECT_THAT(said.toStdString(), ::testing::EndsWith("get no message: Bob, Eve, Tom"));
 }
 
 TEST_F(AddressWindows, ContactsAreCopiedAndPasted) {

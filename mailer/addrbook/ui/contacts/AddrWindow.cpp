@@ -7,6 +7,7 @@
 #include <QSplitter>
 #include <QStatusBar>
 #include <QTimer>
+#include <set>
 
 #include "addrbook/Transfers.h"
 #include "addrbook/formats/VCardWriter.h"
@@ -22,6 +23,7 @@
 #include "core/NameSome.h"
 #include "core/OneLine.h"
 #include "filters/run/SortingOffices.h"
+#include "message/rfc822/AddressList.h"
 #include "store/config/Settings.h"
 #include "ui/base/Counts.h"
 #include "ui/controls/GuiController.h"
@@ -379,9 +381,14 @@ void TAddrWindow::MailEach(TProperty&) {
     const std::vector<Contact> contacts =
         MeansGroup() ? ContactsOf(shown_.book, shown_.group) : grid_->GetSelected();
     std::vector<std::string> withoutAddress;
-    for (const Contact& contact : contacts)
-        if (contact->GetDefaultAddress().empty() && withoutAddress.size() <= kMaxNames)
+    std::set<std::string> known;
+    for (const Contact& contact : contacts) {
+        bool getsMessage = false;
+        for (const std::string& person : PersonsIn(context_.books, nullptr, RecipientsOf({contact})))
+            getsMessage |= known.insert(AddressMatchKey(ExtractAddress(person))).second;
+        if (!getsMessage && withoutAddress.size() <= kMaxNames)
             withoutAddress.push_back(withoutAddress.size() < kMaxNames ? contact->DisplayName() : "...");
+    }
     TMassMailer(context_, this, RecipientsOf(contacts), std::move(withoutAddress)).Run();
 }
 

@@ -28,7 +28,7 @@ std::vector<std::string> PersonsIn(AddressBooks& books, const TUser* account,
 // them into the Outbox.
 class TMassMailer final : public OkCancelDialog {
 public:
-    // `withoutAddress` are the names of the chosen contacts that cannot get a message.
+    // `withoutAddress` are the names of the chosen contacts that get no message.
     TMassMailer(BookContext& context, QWidget* owner, const std::vector<std::string>& recipients,
                 std::vector<std::string> withoutAddress = {});
 
