@@ -198,10 +198,11 @@ void EditorStoring::AutoSave() {
 
 void EditorStoring::TypingPaused() {
     if (!IsModified() || editor_.IsFinished()) return;
-    // The end of a store restarts the timer, but a server may be out of reach for hours, and until it has the
-    // message, this window has the only text. What is being sent must not be opened by the next start.
+    // The end of a store restarts the timer, but a server may be out of reach for hours, and a local Outbox
+    // waits while sent mail moves from there to a server. Until the message is stored, this window has the
+    // only text. What is being sent must not be opened by the next start.
     const bool isStoring = session_->GetState() == State::Storing && !isWaiting_;
-    if (session_->IsBusy() && !(isStoring && MayWaitForServer())) return;
+    if (session_->IsBusy() && !isStoring) return;
     if (!HasLargeAttachments(editor_)) StartLocalCopy(UnsavedPlace::Account, [](bool) {});
 }
 

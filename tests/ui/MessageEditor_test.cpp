@@ -49,6 +49,7 @@
 #include "msglist/list/MessageLists.h"
 #include "net/ui/MailService.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/actions/FolderTurn.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/InputHistory.h"
@@ -3441,6 +3442,18 @@ TEST_F(MessageEditor, KeepsWhatWasTypedWhileAServerIsSlowToSave) {
     Run(queued, "Store"_id);
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
     link.Release();
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
+}
+
+// A local Outbox waits, too, while sent mail moves from there to a slow server.
+TEST_F(MessageEditor, KeepsWhatWasTypedWhileTheOutboxIsHeldUp) {
+    services->settings.Set<"Editor/Autosave">(3600);
+    FolderTurn filing({Folders().Outbox()->Number()});
+    TMsgEditor& editor = Compose();
+    Type(editor, "just typed");
+    Run(editor, "Store"_id);
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    filing.Release();
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
