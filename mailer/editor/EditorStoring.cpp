@@ -580,7 +580,10 @@ Status EditorStoring::SaveEditorForRestart(bool mayAsk) {
         if (saved) saved = WaitForStore(limit);
     }
     if (isKept || saved) return {};
-    return !mayAsk && KeepInLocalFile(UnsavedPlace::AnyDisk) ? Status() : saved;
+    if (mayAsk || !KeepInLocalFile(UnsavedPlace::AnyDisk)) return saved;
+    // The next start opens the file. What is still stored after this would leave a second time.
+    session_->StopStoring();
+    return {};
 }
 
 bool EditorStoring::HasServerOutbox() const {

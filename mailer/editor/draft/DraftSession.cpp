@@ -225,6 +225,7 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     const std::string caption = FormatText(Text::PostponedSendingOfMessage, request.draft.Get("Subject"));
     state_ = State::Storing;
     protecting_ = std::stop_source();
+    storing_ = action;
     std::shared_ptr<MessageProtector> protector;
     if (!request.isDraft && request.protection.protector) {
         protector =
@@ -260,6 +261,10 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
             self->Stored({folder, outcome->number, event}, goal);
         });
     return {};
+}
+
+void DraftSession::StopStoring() {
+    if (const auto action = storing_.lock()) action->Cancel();
 }
 
 void DraftSession::Stored(Copy copy, Goal goal) {

@@ -12,6 +12,7 @@
 namespace mailer {
 class MailActions;
 class MailStore;
+class StoreAction;
 }
 
 namespace mailer::editor {
@@ -74,6 +75,8 @@ public:
     // Gives up signing or encrypting the message that is being queued or sent, which then fails. Any other
     // work on it continues.
     void StopProtecting() { protecting_.request_stop(); }
+    // Gives up storing if it still waits for other work in the Outbox.
+    void StopStoring();
 
     void DeleteStoredCopy();
     // The account with the stored copy is gone. The session must not be busy.
@@ -102,6 +105,7 @@ private:
     Copy copy_;
     OutgoingClaim claim_;         // to the stored copy
     std::stop_source protecting_; // for the version that was stored last
+    std::weak_ptr<StoreAction> storing_;
 };
 
 }

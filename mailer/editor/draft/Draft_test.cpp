@@ -10,6 +10,7 @@
 #include "message/text/Url.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/SendNotes.h"
+#include "store/actions/FolderTurn.h"
 #include "store/actions/MailActions.h"
 #include "store/outbox/SecondDelivery.h"
 #include "support/TestStore.h"
@@ -300,6 +301,29 @@ TEST_F(Assembly, TagsFromTheListCountUntilTheUserChangesTheLineOfTags) {
     EXPECT_EQ(save(""), "");
     save("work");
     EXPECT_EQ(save("private", DraftSession::Goal::Queue), "private");
+}
+
+// At the exit, a local file has the message instead.
+TEST_F(Assembly, AMessageThatWaitsForOtherWorkInTheOutboxCanBeGivenUp) {
+    TTagManager tags(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    const MakerHelp maker{.clock = test.clock};
+    const EditorHooks hooks;
+    const DraftServices services{store, actions, maker, hooks, {}};
+    const auto session = std::make_shared<DraftSession>(services);
+    const Ref<FolderHandle> outbox = (*store.Folders(*ann).Ensure(StandardFolder::Outbox))->Handle();
+    FolderTurn other({outbox->FolderNumber()});
+    Draft draft{.account = ann};
+    draft.Set("To", "bob@x.org", true);
+    ASSERT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, DraftSession::Goal::Queue));
+    session->StopStoring();
+    EXPECT_TRUE(WaitUntil([&] {
+        test.mainQueue.Drain();
+        return !session->IsBusy();
+    }));
+    other.Release();
+    EXPECT_EQ(outbox->OpenBase()->Count().ValueOr(-1), 0);
 }
 
 TEST_F(Assembly, AMessageWhoseSigningNeverEndsCanStillBeSavedAsADraft) {
