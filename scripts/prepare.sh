@@ -33,15 +33,21 @@ install_missing() {
         root=(sudo)
     fi
     echo "Installing ${missing[*]}"
-    local log
+    local apt=("${root[@]}" env LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600)
+    local log tries=0
     log=$(mktemp)
-    if ! { "${root[@]}" apt-get update &&
-           "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-remove --no-install-recommends "${missing[@]}"; } \
-           >"$log" 2>&1 </dev/null; then
+    until { "${apt[@]}" update &&
+            "${apt[@]}" install -y --no-remove --no-install-recommends "${missing[@]}"; } >"$log" 2>&1 </dev/null; do
+        # The system may be updating itself, above all when it is new.
+        if grep -q 'Could not get lock' "$log" && [ $((++tries)) -le 60 ]; then
+            [ "$tries" -gt 1 ] || echo "Another program is installing packages; waiting for it"
+            sleep 10
+            continue
+        fi
         tail -n 15 "$log" >&2
         rm -f "$log"
         fail "these packages could not be installed: ${missing[*]}"
-    fi
+    done
     rm -f "$log"
 }
 
