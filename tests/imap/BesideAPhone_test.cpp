@@ -832,6 +832,43 @@ TEST_P(BesideAPhone, AnInboxWithTheSameCountersIsRecognised) {
     EXPECT_EQ(Synced(Inbox()), "c: d:");
 }
 
+// The same messages have other UIDs there, and no times of arrival.
+TEST_P(BesideAPhone, AMovedInboxKeepsItsNotesAndMeetsNoRulesAgain) {
+    incomingRuleFlags = 0;
+    Start();
+    std::atomic<int> filtered = 0;
+    struct Rule final : ArrivalHook {
+        explicit Rule(std::atomic<int>& target) : count(target) {}
+        void AfterStore(std::span<ArrivedMessage> messages) override {
+            count += static_cast<int>(messages.size());
+        }
+        std::atomic<int>& count;
+    };
+    engine->actions.Arrivals().Register(ArrivalStage::Filters, [&filtered](TUser&, std::stop_token) {
+        return std::make_unique<Rule>(filtered);
+    });
+    // All of them have been written today.
+    const auto fill = [this](const std::string& subjects, int age) {
+        Other("box = find_mailbox('INBOX'); box.entries.clear(); box.next = 1\nfor subject in '" + subjects +
+              "':\n"
+              " now = email.utils.formatdate().encode()\n"
+              " message = Message(text(subject).replace(b'Mon, 1 Jun 2026 12:00:00 +0000', now))\n"
+              " message.date -= " +
+              std::to_string(age) + "; add_message(box, message)");
+    };
+    fill("xab", 60);
+    ASSERT_EQ(Synced(Inbox()), "a: b: x:");
+    EXPECT_TRUE(Eventually([&] { return filtered == 3; }));
+    ASSERT_TRUE(Set(Inbox(), "a", {.memo = "Call Bob"}).AllDone());
+    Other("leave()");
+    fill("abxn", 0);
+    Other("come_back()");
+    EXPECT_EQ(Synced(Inbox()), "a: b: n: x:");
+    EXPECT_TRUE(Eventually([&] { return filtered >= 4; }));
+    EXPECT_EQ(filtered, 4);
+    EXPECT_EQ((*Inbox().Handle()->OpenBase()->GetMessage(Find(Inbox(), "a").front()))->Memo(), "Call Bob");
+}
+
 TEST_P(BesideAPhone, AnUploadNeedsNoOtherFolder) {
     const std::string work = "'" + Name("Work") + "'", old = "'" + Name("Old") + "'";
     Other("create(" + old + "); add(" + old + ", 'o'); add(" + work + ", 'a')");

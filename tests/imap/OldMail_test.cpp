@@ -234,12 +234,13 @@ TEST_P(ImapOldMail, IsNotNewAfterAMoveThatLeavesNoTimesOfArrival) {
     ASSERT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box")), "a: b:");
     const std::string before = Filtered();
     GoOffline();
+    // What had been deleted may come back from a backup.
     const std::string now = std::to_string(std::time(nullptr) + 60);
     Other(
         "ok(imap.delete('Box')); create('Box'); "
         "[ok(imap.append('Box', None, imaplib.Time2Internaldate(" +
-        now + "), text(s))) for s in 'ab']");
-    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box")), "a: b:");
+        now + "), text(s))) for s in 'abc']");
+    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box")), "a: b: c:");
     EXPECT_EQ(Filtered(), before);
 }
 

@@ -1,5 +1,7 @@
 #include "imap/folders/SummaryReceiver.h"
 
+#include "core/Log.h"
+#include "message/rfc822/AngleBrackets.h"
 #include "message/rfc822/HeaderFields.h"
 #include "net/Wait.h"
 
@@ -21,14 +23,21 @@ NewMessage SummaryOf(const TImapMessage& fetched) {
     return message;
 }
 
-bool IsUnfiltered(const Mirror& mirror, const TImapMessage& fetched, std::chrono::sys_seconds received) {
-    if (!mirror->IsUnfiltered(fetched.uid, received)) return false;
-    // A provider that moves its mailboxes may let all messages seem to have arrived on that day. A new one
-    // can have been on its way for a day.
-    HeaderBlock header;
-    if (fetched.envelope) header.Read(*fetched.envelope);
-    const auto sent = header.Fields().Date();
-    return !sent || mirror->IsUnfiltered(fetched.uid, std::min(received, sent->time + std::chrono::days(1)));
+// If a mailbox that was listed before is listed as a new one, returns the Message-IDs of what it held then.
+// New mail that had yet to meet the rules is left out.
+std::optional<std::set<std::string, std::less<>>> ReadFormerIds(const TImapFolderWatcher& mirror) {
+    const TImapFolderWatcher::State state = mirror.GetState();
+    if (state.uidNext != 0 || state.filteredUntil == 0) return std::nullopt;
+    std::set<std::string, std::less<>> ids;
+    const auto accept = [&](const MessageRecord& record) { return record.received <= state.filteredUntil; };
+    const Status read = mirror.Folder()->OpenBase()->ForEach(
+        {.require = MessageFlag::GoneFromServer, .exclude = 0, .accept = accept}, [&](const MessageRow& row) {
+            ids.emplace(WithoutBrackets(row.Text(MessageField::MessageId)));
+            return true;
+        });
+    if (!read) LogError("IMAP", "former messages: " + read.error().text);
+    ids.erase("");
+    return ids;
 }
 
 bool HasRules(const ImapAccount& account, const FolderHandle& folder) {
@@ -52,6 +61,7 @@ SummaryReceiver::SummaryReceiver(ImapAccount& account, Mirror mirror, std::chron
       firstNew_(firstNew),
       newUnread_(newUnread),
       notesFinder_(account, mirror_),
+      formerIds_(ReadFormerIds(*mirror_)),
       batchBegan_(began_) {}
 
 Status SummaryReceiver::Take(const TImapMessage& fetched) {
@@ -81,6 +91,18 @@ Status SummaryReceiver::Take(const TImapMessage& fetched) {
     return isDue ? Store() : Status();
 }
 
+bool SummaryReceiver::IsUnfiltered(const TImapMessage& fetched, std::chrono::sys_seconds received) const {
+    if (!mirror_->IsUnfiltered(fetched.uid, received)) return false;
+    if (!formerIds_) return true;
+    // A provider that moves its mailboxes may let all messages seem to have arrived on that day.
+    if (formerIds_->contains(WithoutBrackets(fetched.messageId))) return false;
+    HeaderBlock header;
+    if (fetched.envelope) header.Read(*fetched.envelope);
+    const auto sent = header.Fields().Date();
+    // A new message can have been on its way for a day.
+    return !sent || mirror_->IsUnfiltered(fetched.uid, std::min(received, sent->time + std::chrono::days(1)));
+}
+
 void SummaryReceiver::Judge(const TImapMessage& fetched, KnownMessages::Key key, bool isKnown) {
     NewMessage& message = batch_.messages.back();
     const NewMailVerdict verdict =
@@ -89,7 +111,7 @@ void SummaryReceiver::Judge(const TImapMessage& fetched, KnownMessages::Key key,
                       .isDeleted = (message.flags & MessageFlag::Deleted) != 0,
                       .isKnown = isKnown,
                       .mayBeNew = account_.Arrived().MayBeNewIn(*mirror_->Folder(), key),
-                      .isUnfiltered = IsUnfiltered(mirror_, fetched, message.received)},
+                      .isUnfiltered = IsUnfiltered(fetched, message.received)},
                      folder_);
     if (verdict.isAnnounced) newUnread_.push_back(key);
     switch (verdict.kind) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <future>
+#include <set>
 
 #include "imap/folders/ImapAccount.h"
 #include "imap/folders/NewMail.h"
@@ -34,6 +35,8 @@ private:
         std::vector<std::pair<std::size_t, KnownMessages::Key>> known; // By place in `messages`.
     };
 
+    // Returns whether the message may be new mail of this folder.
+    bool IsUnfiltered(const TImapMessage& fetched, std::chrono::sys_seconds received) const;
     // Decides whether the last message of the batch is new mail, and notes what follows from that.
     void Judge(const TImapMessage& fetched, KnownMessages::Key key, bool isKnown);
     // Runs on a thread of its own.
@@ -47,6 +50,8 @@ private:
     MessageNumber& firstNew_;
     std::vector<KnownMessages::Key>& newUnread_;
     NotesFinder notesFinder_;
+    // What the mailbox held before it was replaced. Not set in an ordinary listing.
+    const std::optional<std::set<std::string, std::less<>>> formerIds_;
     Batch batch_;
     std::size_t batchBytes_ = 0;
     Arrivals::Time batchBegan_;
