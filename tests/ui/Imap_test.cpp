@@ -865,6 +865,21 @@ TEST_F(ImapWindows, AFolderThatTheServerHasLostCanBeDeletedOffline) {
     EXPECT_TRUE(isAllowed); // without waiting for the server
 }
 
+// Gmail refuses to delete "All Mail". By then, all folders would have been emptied into the Trash.
+TEST_F(ImapWindows, AFolderThatShowsTheMailOfOthersIsNotDeleted) {
+    TMailFolder& work = *Tree().FindByPath("Work");
+    Tree().FindByPath("Work\\Old")->Set(ImapProperty::ReportedUse, static_cast<int>(SpecialUse::All));
+    std::string error;
+    bool isAllowed = false;
+    WhenOpen([&](QWidget& box) {
+        error = dynamic_cast<QMessageBox&>(box).text().toStdString();
+        box.close();
+    });
+    ServerCommandsFor(work)->CheckDeletion(work, [&] { isAllowed = true; });
+    EXPECT_TRUE(Soon([&] { return isAllowed || !error.empty(); }));
+    EXPECT_THAT(error, HasSubstr("\"Work/Old\""));
+}
+
 // What is deleted there is hidden, but takes space on the server.
 TEST_F(ImapWindows, ATrashThatLooksEmptyCanBeEmptied) {
     server->Python("create('Trash'); add('Trash', 'c')");

@@ -8,6 +8,7 @@
 #include "core/OneLine.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/SortingOffices.h"
+#include "imap/folders/TextNames.h"
 #include "imap/folders/TreeSync.h"
 #include "imap/ui/Banner.h"
 #include "imap/ui/FolderDialogs.h"
@@ -271,10 +272,18 @@ void ImapFeature::Rename(TMailFolder& folder, const std::string& name) {
 
 void ImapFeature::CheckDeletion(TMailFolder& folder, std::function<void()> allowed) {
     std::vector<std::string> rawNames;
-    for (const TMailFolder* each : folder.Tree().All())
-        if (each->IsSelfOrBelow(folder) && each->IsImap() &&
-            GetPresence(*each) == Mailbox::Presence::Selectable)
-            rawNames.push_back(each->Get(FolderProperty::ImapName));
+    for (const TMailFolder* each : folder.Tree().All()) {
+        if (!each->IsSelfOrBelow(folder) || !each->IsImap() ||
+            GetPresence(*each) != Mailbox::Presence::Selectable)
+            continue;
+        const std::string& rawName = rawNames.emplace_back(each->Get(FolderProperty::ImapName));
+        // Its messages would leave the Inbox and the other folders that they are in.
+        if (ShowsMailOfOtherFolders(each->GetSpecialUse())) {
+            Check(
+                Error(ErrorKind::Refused, FormatText(NamedText::ImapMayNotDelete, ImapUTF7Decode(rawName))));
+            return;
+        }
+    }
     if (rawNames.empty()) return allowed(); // The server has none of them, so it need not be reached.
     service_.Run(folder.Account(), MakeCheckDeletionTask(std::move(rawNames)),
                  [this, allowed = std::move(allowed)](const Status& outcome) {
