@@ -96,8 +96,9 @@ public:
     // Notes which row has the focus now. Screen readers read a whole row only if its number has changed. So
     // after a deletion, the first cell stands for all of the row that has taken the place.
     void NoteFocused(TreeNode node) {
-        const int row = View().Nodes().NodeToRow(node), before = std::exchange(focusedRow_, row);
-        if (std::exchange(focused_, node) != node) hasTakenPlace_ = row == before;
+        if (std::exchange(focused_, node) == node) return; // A row that has moved is not read again.
+        const int row = View().Nodes().NodeToRow(node);
+        hasTakenPlace_ = std::exchange(focusedRow_, row) == row;
     }
     bool HasTakenPlace(TreeNode node) const { return hasTakenPlace_ && node == focused_; }
     void ForgetCells() const {
