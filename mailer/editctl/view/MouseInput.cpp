@@ -46,7 +46,7 @@ void MouseInput::Press(const QMouseEvent& event) {
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
     // A click on the text, the menu, the middle button and Shift are meant for the place that was clicked.
     const bool repeatsFocusClick = event.type() == QEvent::MouseButtonDblClick && pressLine_ < 0;
-    const bool onlyFocuses = (focusClick_.Take() || repeatsFocusClick) && !hit.inText &&
+    const bool onlyFocuses = (focusClick_.Take(event) || repeatsFocusClick) && !hit.inText &&
                              !event.modifiers().testFlag(Qt::ShiftModifier) &&
                              !control_.GetOption(EditOption::FocusClickMovesCaret);
     if (onlyFocuses && event.button() == Qt::LeftButton) {

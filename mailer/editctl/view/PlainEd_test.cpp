@@ -174,7 +174,6 @@ TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
                                      Qt::KeyboardModifiers keys = {}) {
         QFocusEvent focus(QEvent::FocusIn, reason);
         QApplication::sendEvent(&editor, &focus);
-        QCoreApplication::processEvents(); // A finger presses only when it leaves the screen.
         QTest::mouseClick(editor.viewport(), Qt::LeftButton, keys, place);
     };
     for (const auto& [place, caret] : clicks) {
@@ -190,7 +189,26 @@ TEST_F(PlainEd, AClickThatOnlyFocusesStillChoosesAPlaceInTheText) {
     focusByClick(clicks[3].first, Qt::ActiveWindowFocusReason, Qt::ShiftModifier);
     EXPECT_EQ(Selected(), "one\n\ntwo");
 
+    // A finger gives the focus at once, but presses only when it leaves the screen. With a mouse, a later
+    // press is another click.
     QFocusEvent focus(QEvent::FocusIn, Qt::MouseFocusReason);
+    QPointingDevice* finger = QTest::createTouchDevice();
+    const auto focusAndPress = [&](const auto& press) {
+        editor.Caret().SetPosition({0, 0});
+        QApplication::sendEvent(&editor, &focus);
+        QCoreApplication::processEvents();
+        press();
+        return editor.Caret().Position();
+    };
+    EXPECT_EQ(focusAndPress([&] {
+                  QTest::touchEvent(&editor, finger).press(0, clicks[3].first, editor.viewport());
+                  QTest::touchEvent(&editor, finger).release(0, clicks[3].first, editor.viewport());
+              }),
+              TextPos(0, 0));
+    EXPECT_EQ(
+        focusAndPress([&] { QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, clicks[3].first); }),
+        TextPos(2, 3));
+
     QApplication::sendEvent(&editor, &focus);
     QTest::mousePress(editor.viewport(), Qt::LeftButton, {}, clicks[3].first);
     Mouse(QEvent::MouseMove, {2, 0});

@@ -720,7 +720,7 @@ void RichEdit::focusInEvent(QFocusEvent* event) {
 void RichEdit::mousePressEvent(QMouseEvent* event) {
     const QTextCursor caret = textCursor();
     const bool isPlaced = !caret.atStart() || caret.atBlockEnd();
-    const bool onlyFocuses = focusClick_.Take() && !focusClickMovesCaret && isPlaced &&
+    const bool onlyFocuses = focusClick_.Take(*event) && !focusClickMovesCaret && isPlaced &&
                              event->button() == Qt::LeftButton && !event->modifiers() &&
                              event->pos().y() > document_->size().height();
     keptCaret_ = onlyFocuses ? std::optional(caret.position()) : std::nullopt;
