@@ -21,24 +21,27 @@ public:
 private:
     bool eventFilter(QObject* watched, QEvent* event) override {
         const QEvent::Type type = event->type();
-        if (type != QEvent::MouseButtonPress && type != QEvent::MouseButtonDblClick &&
-            type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
-            return false;
-        auto& mouse = static_cast<QMouseEvent&>(*event);
-        const auto* area = qobject_cast<QAbstractScrollArea*>(watched->parent());
-        const bool scrolls = area && area->viewport() == watched && !qobject_cast<const QHeaderView*>(area);
-        if (&mouse == click_ || !scrolls ||
-            mouse.pointingDevice()->type() != QInputDevice::DeviceType::TouchScreen)
-            return false;
-        if (type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick) {
-            press_.reset(mouse.clone());
-            place_ = mouse.globalPosition();
-            touched_ = watched;
-            return true;
-        }
+        const bool isPress = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
+        if (!isPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease) return false;
+        const auto& mouse = static_cast<const QMouseEvent&>(*event);
+        if (&mouse == click_) return false;
+        if (isPress) return Press(*watched, mouse);
         // The finger may have opened a drop-down list, or come from a control in a page.
         if (watched != touched_) return false;
-        return type == QEvent::MouseMove ? Move(*watched, mouse) : Release(*watched);
+        if (type == QEvent::MouseButtonRelease) return Release(*watched);
+        // Qt reports the finger's last movement as one of the mouse, but with the button held.
+        return mouse.buttons() && Move(*watched, mouse);
+    }
+
+    bool Press(QObject& surface, const QMouseEvent& mouse) {
+        touched_.clear();
+        const auto* area = qobject_cast<QAbstractScrollArea*>(surface.parent());
+        const bool scrolls = area && area->viewport() == &surface && !qobject_cast<const QHeaderView*>(area);
+        if (!scrolls || mouse.pointingDevice()->type() != QInputDevice::DeviceType::TouchScreen) return false;
+        press_.reset(mouse.clone());
+        place_ = mouse.globalPosition();
+        touched_ = &surface;
+        return true;
     }
 
     bool Move(QObject& surface, const QMouseEvent& mouse) {

@@ -79,7 +79,18 @@ TEST(FingerScrolling, AFingerScrollsAndTaps) {
     EXPECT_GT(text.textCursor().blockNumber(), 0);
     EXPECT_EQ(text.toPlainText(), QStringLiteral("one two\n").repeated(100));
 
-    // A finger is never quite still. A drop-down list that it has opened must not scroll.
+    // A finger is never quite still.
+    QListWidget list;
+    list.addItem(QStringLiteral("one"));
+    list.item(0)->setCheckState(Qt::Unchecked);
+    Activate(list);
+    const QPoint check = list.visualItemRect(list.item(0)).topLeft() + QPoint(10, 8);
+    QTest::touchEvent(&list, finger).press(0, check, list.viewport());
+    QTest::touchEvent(&list, finger).move(0, check + QPoint(2, 1), list.viewport());
+    QTest::touchEvent(&list, finger).release(0, check + QPoint(1, 1), list.viewport());
+    EXPECT_EQ(list.item(0)->checkState(), Qt::Checked);
+
+    // A drop-down list that it has opened must not scroll.
     QComboBox box;
     for (int entry = 0; entry < 100; ++entry) box.addItem(QString::number(entry));
     Activate(box);
