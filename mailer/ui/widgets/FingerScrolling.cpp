@@ -5,13 +5,33 @@
 #include <QHeaderView>
 #include <QMouseEvent>
 #include <QPointer>
-#include <QWheelEvent>
+#include <QScrollBar>
+#include <algorithm>
 #include <memory>
 #include <utility>
 
 namespace mailer {
 
 namespace {
+
+// Scrolls the innermost area around the finger that has more to show in this direction. Returns how many of
+// the pixels are done, because a list may scroll by whole rows.
+double Scroll(QWidget& surface, Qt::Orientation direction, double pixels) {
+    for (QWidget* each = &surface; each; each = each->isWindow() ? nullptr : each->parentWidget()) {
+        const auto* area = qobject_cast<QAbstractScrollArea*>(each);
+        if (!area) continue;
+        const bool isVertical = direction == Qt::Vertical;
+        QScrollBar& bar = isVertical ? *area->verticalScrollBar() : *area->horizontalScrollBar();
+        if (bar.minimum() == bar.maximum()) continue;
+        const QSize page = area->viewport()->size();
+        const double step = double(isVertical ? page.height() : page.width()) / std::max(1, bar.pageStep());
+        const int steps = static_cast<int>(pixels / step);
+        const bool isMirrored = !isVertical && bar.isRightToLeft();
+        bar.setSliderPosition(bar.value() + (isMirrored ? steps : -steps));
+        return steps * step;
+    }
+    return pixels;
+}
 
 // Keeps a press back until the finger leaves the screen. It is a click if the finger has not moved meanwhile.
 class FingerScrolling final : public QObject {
@@ -30,7 +50,7 @@ private:
         if (watched != touched_) return false;
         if (type == QEvent::MouseButtonRelease) return Release(*watched);
         // Qt reports the finger's last movement as one of the mouse, but with the button held.
-        return mouse.buttons() && Move(*watched, mouse);
+        return mouse.buttons() && Move(static_cast<QWidget&>(*watched), mouse);
     }
 
     bool Press(QObject& surface, const QMouseEvent& mouse) {
@@ -44,14 +64,11 @@ private:
         return true;
     }
 
-    bool Move(QObject& surface, const QMouseEvent& mouse) {
-        const QPoint way = (mouse.globalPosition() - place_).toPoint();
+    bool Move(QWidget& surface, const QMouseEvent& mouse) {
+        const QPointF way = mouse.globalPosition() - place_;
         if (press_ && way.manhattanLength() < QApplication::startDragDistance()) return true;
         press_.reset();
-        place_ += way;
-        QWheelEvent wheel(mouse.position(), place_, way, 2 * way, Qt::NoButton, Qt::NoModifier,
-                          Qt::NoScrollPhase, false);
-        QCoreApplication::sendEvent(&surface, &wheel);
+        place_ += {Scroll(surface, Qt::Horizontal, way.x()), Scroll(surface, Qt::Vertical, way.y())};
         return true;
     }
 
@@ -69,7 +86,7 @@ private:
 
     std::unique_ptr<QMouseEvent> press_; // until the finger moves
     const QMouseEvent* click_ = nullptr; // the press that is being passed on
-    QPointF place_;                      // of the finger
+    QPointF place_;                      // of the finger when the contents were last scrolled
     QPointer<QObject> touched_;          // where it came down
 };
 

@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
+#include <QScrollArea>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
@@ -78,6 +79,18 @@ TEST(FingerScrolling, AFingerScrollsAndTaps) {
     touch({50, 50}, {50, 50});
     EXPECT_GT(text.textCursor().blockNumber(), 0);
     EXPECT_EQ(text.toPlainText(), QStringLiteral("one two\n").repeated(100));
+
+    // The page follows the finger, also from a control that has nothing to scroll.
+    QScrollArea page;
+    auto* memo = new QPlainTextEdit;
+    memo->setMinimumSize(1000, 1000);
+    page.setWidget(memo);
+    page.resize(200, 200);
+    Activate(page);
+    QTest::touchEvent(&page, finger).press(0, {150, 150}, &page);
+    QTest::touchEvent(&page, finger).move(0, {110, 90}, &page);
+    QTest::touchEvent(&page, finger).release(0, {100, 50}, &page);
+    EXPECT_EQ(memo->pos(), QPoint(-50, -100));
 
     // A finger is never quite still.
     QListWidget list;
