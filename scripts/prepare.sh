@@ -33,13 +33,13 @@ install_missing() {
         root=(sudo)
     fi
     echo "Installing ${missing[*]}"
-    local apt=("${root[@]}" env LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600)
+    local apt=("${root[@]}" env LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get)
     local log tries=0
     log=$(mktemp)
     until { "${apt[@]}" update &&
             "${apt[@]}" install -y --no-remove --no-install-recommends "${missing[@]}"; } >"$log" 2>&1 </dev/null; do
         # The system may be updating itself, above all when it is new.
-        if grep -q 'Could not get lock' "$log" && [ $((++tries)) -le 60 ]; then
+        if grep -q 'Could not get lock' "$log" && [ $((++tries)) -le 180 ]; then
             [ "$tries" -gt 1 ] || echo "Another program is installing packages; waiting for it"
             sleep 10
             continue
