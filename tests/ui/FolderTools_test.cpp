@@ -610,6 +610,14 @@ TEST_F(FolderTools, TheExitFreesTheSpaceOfWhatHasLeftTheTrashOrTheOutbox) {
         ProcessFoldersOnExit(*services);
         EXPECT_FALSE(folder->OpenBase()->GetRecord(number));
     }
+
+    // The user can still undelete this one.
+    ann->Set(AccountProperty::DeleteMode, std::int32_t(DeleteMode::MarkOnly));
+    const MessageNumber marked = Add("Outbox", "b").number;
+    const auto outbox = Folder("Outbox").Handle();
+    ASSERT_TRUE(outbox->OpenBase()->Change({&marked, 1}, {.setFlags = MessageFlag::Deleted}));
+    ProcessFoldersOnExit(*services);
+    EXPECT_TRUE(outbox->OpenBase()->GetRecord(marked));
 }
 
 TEST_F(FolderTools, AFolderTakesNoSenderAlongToAnotherAccount) {
