@@ -297,16 +297,26 @@ void TTaskWatcher::Put(Id id, Kind kind, std::optional<Record> record) {
     if (present) queue_.insert(*present);
 }
 
+EventTime TTaskWatcher::LastRunOf(const TTimeTemplate& event) {
+    return states_[event.StorageId()].lastRun.value_or(FromFileTime(event.Get(E::LastRun)));
+}
+
+// If the clock was in the past when the program started, occurrences that have long run seemed to be still to
+// come. Once it is right, what was missed is reported as at any other start.
+void TTaskWatcher::DropRepeatedStart(const EventPtr& event, sys_seconds now) {
+    const std::optional<Record>& pending = states_[event->StorageId()].records[Begin];
+    const EventTime lastRun = LastRunOf(*event);
+    if (!pending || lastRun < pending->occurrence || lastRun > ToEventTime(now)) return;
+    Put(event->StorageId(), Begin, std::nullopt);
+    if (event->Get(E::ReportMissed)) ReportMissed(event, now);
+}
+
 std::optional<TTaskWatcher::Record> TTaskWatcher::FindStart(const TTimeTemplate& event, sys_seconds after) {
     const Id id = event.StorageId();
     const EventState& state = states_[id];
     const Recurrence recurrence(event, week_);
-    const EventTime lastRun = state.lastRun.value_or(FromFileTime(event.Get(E::LastRun)));
-    // A start that is due already is not lost by a change of the event, the clock or the zone. But if the
-    // clock was in the past when the program started, occurrences that have long run seemed to be still to
-    // come.
-    if (const std::optional<Record>& pending = state.records[Begin];
-        pending && (lastRun < pending->occurrence || lastRun > ToEventTime(after)))
+    // A start that is due already is not lost by a change of the event, the clock or the zone.
+    if (const std::optional<Record>& pending = state.records[Begin])
         after = std::min(
             after, (recurrence.IsFrequent() ? pending->due : ToUniversalTime(pending->occurrence)) - 1s);
 
@@ -317,6 +327,7 @@ std::optional<TTaskWatcher::Record> TTaskWatcher::FindStart(const TTimeTemplate&
     // An occurrence in the hour that the clock has just skipped is still to come.
     EventTime time = WithOffset(after, std::min(ToLocal(after).offset, ToLocal(after - 2h).offset));
     // Putting the clock back a little does not repeat what has run.
+    const EventTime lastRun = LastRunOf(event);
     if (lastRun > time && lastRun - time < days(1)) time = lastRun;
     while (const std::optional<EventTime> next = recurrence.NextOccurrence(time)) {
         time = *next;
@@ -335,6 +346,7 @@ void TTaskWatcher::Schedule(Id id, sys_seconds after) {
         states_.erase(id);
         return;
     }
+    DropRepeatedStart(event, clock_.NowSeconds());
     EventState& state = states_[id];
     // A postponed message is sent even if its time passed while the event was being stored.
     if (event->Get(E::DelayEvent) != 0 && !event->Get(E::Recurring) && !state.lastRun &&

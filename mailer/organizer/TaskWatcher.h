@@ -91,6 +91,8 @@ private:
     void RemindOfNext(const EventPtr& event, std::chrono::sys_seconds now);
     bool IsActive(const TTimeTemplate& event) const;
     void Schedule(Id id, std::chrono::sys_seconds after);
+    EventTime LastRunOf(const TTimeTemplate& event);
+    void DropRepeatedStart(const EventPtr& event, std::chrono::sys_seconds now);
     std::optional<Record> FindStart(const TTimeTemplate& event, std::chrono::sys_seconds after);
     void Put(Id id, Kind kind, std::optional<Record> record);
     void Handle(const Record& record, std::chrono::sys_seconds now);

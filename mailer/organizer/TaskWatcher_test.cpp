@@ -361,15 +361,25 @@ TEST_F(Watcher, AnEditOrASetClockNeitherLosesNorRepeatsAStart) {
 
 TEST_F(Watcher, AClockThatWasInThePastRepeatsNothing) {
     StartAt("20260504T080000");
-    const TEventList::Id id = Store(Event("weekly", "20260504T090000", TimeUnit::Weeks));
+    TTimeTemplate report = Event("report", "20260505T090000", TimeUnit::Weeks);
+    for (const E::Boolean& option : {E::ReportMissed, E::RunMissed}) report.Set(option, true);
+    const TEventList::Id ids[] = {Store(Event("weekly", "20260504T090000", TimeUnit::Weeks)), Store(report)};
+    const auto startInThePast = [&](const char* corrected) {
+        ran.clear();
+        StartAt("20260101T000000");
+        Cycle();
+        test.clock.Set(ToUniversalTime(At(corrected)));
+        for (const TEventList::Id id : ids) watcher->ScheduleEvent(id);
+    };
     RunUntil("20260520T080000");
-    ran.clear();
-    StartAt("20260101T000000");
-    Cycle();
-    test.clock.Set(ToUniversalTime(At("20260520T090000")));
-    watcher->ScheduleEvent(id);
+    startInThePast("20260520T090000");
     RunUntil("20260526T080000");
     EXPECT_THAT(ran, ElementsAre("weekly 0525T0900"));
+
+    // Both have missed an occurrence since, and one of them makes up for that.
+    startInThePast("20260602T100000");
+    RunUntil("20260608T080000");
+    EXPECT_THAT(ran, ElementsAre("report 0602T1000"));
 }
 
 TEST_F(Watcher, ItsThreadWakesForANewEventAndStopsRunningActions) {
