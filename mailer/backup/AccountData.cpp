@@ -393,7 +393,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     settings.Set(AccountProperty::Name, name);
     settings.Set(ExpectsRepeatedMail, true);
     for (const std::uint32_t id : {LastUnmarkedDay.number, MayHaveLostMail.number, LastLossOfMail.number,
-                                   HasCompleteList.number, HasReusedIds.number}) {
+                                   HasCompleteList.number, HasReusedIds.number, LastCompleteCheck.number}) {
         settings.Remove(id);
         if (present) CopyProperty(present->GetSettings(), settings, id);
     }
