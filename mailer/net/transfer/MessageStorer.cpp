@@ -257,7 +257,7 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
 void MessageStorer::RunAfterStore(std::span<ArrivedMessage> messages) {
     if (hooks_.empty() || messages.empty()) return;
     for (const auto& hook : hooks_) {
-        if (stop_.stop_requested()) return;
+        if (stop_.stop_requested()) break;
         try {
             hook->AfterStore(messages);
         } catch (const std::exception& e) {
@@ -265,7 +265,12 @@ void MessageStorer::RunAfterStore(std::span<ArrivedMessage> messages) {
             if (events_.problem) events_.problem(Error(e.what()));
         }
     }
-    if (stop_.stop_requested()) return;
+    const bool isStopped = stop_.stop_requested();
+    if (isStopped || std::ranges::any_of(messages, &ArrivedMessage::postponed)) {
+        const std::lock_guard lock(mutex_);
+        outcome_.awaitsRules = true;
+    }
+    if (isStopped) return;
     std::vector<MessageNumber> numbers;
     for (const ArrivedMessage& message : messages)
         if (message.folder == folder_ && !message.postponed) numbers.push_back(message.number);

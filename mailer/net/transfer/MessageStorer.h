@@ -35,6 +35,7 @@ public:
     struct Outcome {
         int stored = 0; // without those that earlier checks have stored
         int failed = 0;
+        bool awaitsRules = false; // The next session passes some messages to the hooks again.
     };
 
     // Called on the storer's thread: `stored` for each message, `problem` for each error, and `ready` when

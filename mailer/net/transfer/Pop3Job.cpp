@@ -539,16 +539,18 @@ Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
     NoteHandled(done && !endSoon_ ? static_cast<int>(list.records.size()) : receiver.lastHandled);
     if (done) done = Commit(session, receiver);
     if (done && receiver.refusal) done = *receiver.refusal;
-    const std::int64_t today = GetToday(context_.clock);
+    // Rules that are still to run must not take these messages for old ones.
+    const std::int64_t lastCheck =
+        outcome.awaitsRules ? account_->Get(AccountProperty::LastCompleteCheck) : GetToday(context_.clock);
     if (done && outcome.failed == 0 && !endSoon_ && dispatch == Dispatch::Never && task_.fetch &&
         !task_.urlUidl && list.complete &&
         (account_->Get(AccountProperty::ExpectsRepeatedMail) || !account_->Get(kWantedAgain).empty() ||
          account_->Get(AccountProperty::HasReusedIds) || !account_->Get(AccountProperty::HasCompleteList) ||
-         account_->Get(AccountProperty::LastCompleteCheck) != today)) {
+         account_->Get(AccountProperty::LastCompleteCheck) != lastCheck)) {
         account_->Set(AccountProperty::ExpectsRepeatedMail, false);
         account_->Set(AccountProperty::HasReusedIds, false);
         account_->Set(AccountProperty::HasCompleteList, true);
-        account_->Set(AccountProperty::LastCompleteCheck, today);
+        account_->Set(AccountProperty::LastCompleteCheck, lastCheck);
         account_->Set(kWantedAgain, "");
         done = Logged(account_->SaveSettings());
     }

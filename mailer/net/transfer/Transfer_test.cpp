@@ -91,6 +91,29 @@ TEST(Pop3Job, FetchesWhatIsNewAndDeletesOnlyWhatIsSafe) {
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
 }
 
+// Otherwise, the rules would take this mail for old if nobody had checked for weeks.
+TEST(Pop3Job, MailThatAwaitsItsRulesHasNotBeenThereBefore) {
+    struct Rules final : ArrivalHook {
+        explicit Rules(bool canRun) : canRun(canRun) {}
+        void AfterStore(std::span<ArrivedMessage> messages) override {
+            for (ArrivedMessage& message : messages) message.postponed = !canRun;
+        }
+        const bool canRun;
+    };
+    TestContext test;
+    ActionRegistry actions;
+    bool canRun = false;
+    actions.Arrivals().Register(ArrivalStage::Filters,
+                                [&](TUser&, std::stop_token) { return std::make_unique<Rules>(canRun); });
+    Office office(test, actions);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    EXPECT_EQ(office.account->Get(AccountProperty::LastCompleteCheck), 0);
+    canRun = true;
+    EXPECT_EQ(office.Fetch(one + Header(1) + kQuit), "");
+    EXPECT_EQ(office.account->Get(AccountProperty::LastCompleteCheck), GetToday(test.clock));
+}
+
 TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     TestContext test;
     Office office(test);
