@@ -44,9 +44,12 @@ std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
         const std::size_t at = FindNoCase(subject, prefix);
         return at != subject.npos && (at == 0 || !IsAsciiLetter(subject[at - 1])); // "UPD:" is another word.
     });
+    // A program answers one address. In a conversation of several people, everybody may write many answers.
     const HeaderFields fields = original.Headers();
-    const bool refersToMail = fields.Has("In-Reply-To") || fields.Has("References");
-    return wasPassedOn || refersToMail ? SendersOf(fields) : std::set<std::string, LessAddress>();
+    const bool mayBeAnswer =
+        (fields.Has("In-Reply-To") || fields.Has("References")) &&
+        TRFCAddressList(fields.Value("To")).size() + TRFCAddressList(fields.Value("Cc")).size() < 2;
+    return wasPassedOn || mayBeAnswer ? SendersOf(fields) : std::set<std::string, LessAddress>();
 }
 
 // Returns whether the message may be a bounce without the original, whose X-Loop field would show a loop. The

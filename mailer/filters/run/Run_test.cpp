@@ -326,6 +326,7 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
         {"Forward template %TEXT", "Thank you for your order\r\nIn-Reply-To: <1@x.org>", kFew},
         {"Redirect", "I: order\r\nReferences: <1@x.org>", kFew},
+        {"Forward template %TEXT", "Re: order\r\nCc: dora@x.org\r\nReferences: <1@x.org>", kAll},
         {"Redirect", "bob@x.org is unknown to mccarl@x.org and carl@x.org.uk\r\nReturn-Path: <>",
          kFew}, // a bounce
         {"Redirect", "What bob@x.org sent\r\nReturn-Path: <>\r\nContent-Type: message/rfc822", kAll},
