@@ -377,15 +377,15 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     }
     if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) {
         // If the program was busy, Qt may have begun a drag although the button had been released. This click
-        // would drop it.
-        if (static_cast<const QMouseEvent*>(event)->button() == Qt::LeftButton) QDrag::cancel();
+        // would drop it, whichever button it is. During a real drag, another button is held down.
+        const auto& press = static_cast<const QMouseEvent&>(*event);
+        if (press.buttons() == press.button()) QDrag::cancel();
         WayBack::Cancel();
         DropKeptKeys();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
         if (watched->isWindowType())
-            NoteClick(static_cast<const QWindow&>(*watched),
-                      static_cast<const QMouseEvent*>(event)->position().toPoint());
+            NoteClick(static_cast<const QWindow&>(*watched), press.position().toPoint());
     }
     if (event->type() == QEvent::Hide && watched->isWindowType())
         NoteClosed(static_cast<const QWindow&>(*watched));
