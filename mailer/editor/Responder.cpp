@@ -288,16 +288,17 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
         Wish seen = wish;
         if (!seen.look) seen.look = LookOf(message);
         // Those who have had to wait for the message may be doing something else by now.
-        if (messages.size() == 1 && !wish.quickReply && !wish.asked) KeepKeys();
+        const int keys = index == 0 && !wish.quickReply && !wish.asked ? KeepKeys() : 0;
         lookup_.Load(
             message,
             [=, this](const Ref<TMsgContent>& original) {
                 *isLoaded = true;
+                OfferKeptKeys(keys);
                 OpenLoaded(*account, message, original, seen);
             },
             true,
-            [finish] {
-                DropKeptKeys();
+            [finish, keys] {
+                DropKeptKeys(keys);
                 finish(true);
             },
             index == 0 && wish.asked ? *wish.asked : std::chrono::steady_clock::now(),

@@ -466,7 +466,7 @@ TEST_F(Controls, AHeldKeyDoesNothingInTheNextWindow) {
     };
     press(first, false);
     press(first, true);
-    KeepKeys();
+    OfferKeptKeys(KeepKeys());
     press(first, true);
     ASSERT_TRUE(Activate(second));
     PassKeysTo(second);
@@ -684,17 +684,22 @@ TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
 
 TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     WindowInput::Install();
-    QLineEdit search, mail;
+    QLineEdit search, mail, other;
     search.show();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&search));
     int commands = 0;
     const QShortcut reply(KeyOf("Ctrl+R"), &search, [&] { ++commands; });
-    KeepKeys();
+    const int request = KeepKeys();
     QTest::keyClick(search.windowHandle(), Qt::Key_R, Qt::ControlModifier);
     QTest::keyClick(search.windowHandle(), Qt::Key_A);
     EXPECT_EQ(search.text(), u"");
-    mail.setAttribute(Qt::WA_ShowWithoutActivating);
-    mail.show();
+    for (QLineEdit* window : {&other, &mail}) {
+        window->setAttribute(Qt::WA_ShowWithoutActivating);
+        window->show();
+    }
+    PassKeysTo(other);
+    EXPECT_EQ(other.text(), u"") << "It is a message to somebody else.";
+    OfferKeptKeys(request);
     PassKeysTo(mail);
     QTest::keyClick(search.windowHandle(), Qt::Key_B);
     EXPECT_EQ(mail.text(), u"ab");
@@ -706,6 +711,26 @@ TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     QTest::mouseClick(search.windowHandle(), Qt::LeftButton);
     QTest::keyClick(search.windowHandle(), Qt::Key_C);
     EXPECT_EQ(search.text(), u"c");
+}
+
+// While the program is busy, a menu stays open, and the keys after the click are sent to it.
+TEST_F(Controls, WhatIsTypedAfterAMenuGoesToTheNewWindow) {
+    WindowInput::Install();
+    QWidget list;
+    ASSERT_TRUE(Activate(list));
+    int commands = 0;
+    QMenu menu(&list);
+    menu.addAction(QStringLiteral("&Delete"), [&] { ++commands; });
+    menu.popup({});
+    menu.close();
+    const int request = KeepKeys();
+    qt_handleKeyEvent(menu.windowHandle(), QEvent::KeyPress, Qt::Key_D, {}, QStringLiteral("d"), false);
+    EXPECT_EQ(commands, 0);
+    QLineEdit mail;
+    mail.show();
+    OfferKeptKeys(request);
+    PassKeysTo(mail);
+    EXPECT_EQ(mail.text(), u"d");
 }
 
 TEST_F(Controls, AWindowGetsTheFocusThatAMenuGivesBack) {

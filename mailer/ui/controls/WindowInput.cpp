@@ -176,18 +176,23 @@ private:
 
 // The keys for a window that is still being prepared; see KeepKeys.
 struct KeptKeys {
+    int request = 0;
     QPointer<const QWindow> window; // where they are pressed
     QDeadlineTimer end;
-    std::vector<std::unique_ptr<QEvent>> keys;
+    std::vector<std::unique_ptr<QEvent>> keys = {};
+    bool isOffered = false; // See OfferKeptKeys.
 };
 std::optional<KeptKeys> theKeptKeys;
 
 // Returns whether the key is one of them.
 bool KeepKey(const QWindow& window, QKeyEvent& key) {
-    if (!theKeptKeys || theKeptKeys->window != &window || theKeptKeys->end.hasExpired() || IsModifier(key))
-        return false;
+    if (!theKeptKeys || theKeptKeys->end.hasExpired() || IsModifier(key)) return false;
+    // If the user has chosen the command in a menu, the keys were sent to it before it closed.
+    const bool isClosedMenu = window.type() == Qt::Popup && !window.isVisible();
+    if (theKeptKeys->window != &window && !isClosedMenu) return false;
     key.accept();
-    const bool isHeld = theKeptKeys->keys.empty() && IsKeyRepeated(); // the key that has asked for the window
+    // The key that has asked for the window.
+    const bool isHeld = theKeptKeys->keys.empty() && (key.isAutoRepeat() || IsKeyRepeated());
     if (key.type() == QEvent::KeyPress && !isHeld) theKeptKeys->keys.emplace_back(key.clone());
     return true;
 }
@@ -381,7 +386,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         const auto& press = static_cast<const QMouseEvent&>(*event);
         if (press.buttons() == press.button()) QDrag::cancel();
         WayBack::Cancel();
-        DropKeptKeys();
+        theKeptKeys.reset();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
         if (watched->isWindowType())
@@ -425,8 +430,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
-        // The browser's view has an off-screen window, which gets the key once more.
-        if (!static_cast<const QWindow*>(watched)->handle()) return false;
+        // The browser's view has an off-screen window, which gets the key once more. So does a closed menu.
+        if (!static_cast<const QWindow*>(watched)->handle())
+            return KeepKey(static_cast<const QWindow&>(*watched), key);
         if (IsHeldForAnother(static_cast<QWindow&>(*watched), key)) {
             key.accept();
             return true;
@@ -649,14 +655,30 @@ void ShowFrom(const QWidget* owner, QWidget& window) {
     if (isThere) window.activateWindow();
 }
 
-void KeepKeys() { theKeptKeys = {QGuiApplication::focusWindow(), QDeadlineTimer(kPreparation), {}}; }
+int KeepKeys() {
+    static int latest = 0;
+    // What the user is writing elsewhere belongs there, so the request has come by itself.
+    if (TypingGuard::IsTypingElsewhere(nullptr)) return 0;
+    // While a menu closes, no window has the focus.
+    const QWidget* active = QApplication::activeWindow();
+    theKeptKeys = {++latest, active ? active->windowHandle() : nullptr, QDeadlineTimer(kPreparation)};
+    return latest;
+}
 
-void DropKeptKeys() { theKeptKeys.reset(); }
+void OfferKeptKeys(int request) {
+    if (theKeptKeys && theKeptKeys->request == request) theKeptKeys->isOffered = true;
+}
+
+void DropKeptKeys(int request) {
+    if (theKeptKeys && theKeptKeys->request == request) theKeptKeys.reset();
+}
 
 void PassKeysTo(QWidget& window) {
     QWindow* opened = window.windowHandle();
-    if (const auto kept = std::exchange(theKeptKeys, std::nullopt); kept && !kept->keys.empty()) {
-        if (theInput) theInput->pressedIn_ = opened;
+    if (theKeptKeys && theKeptKeys->isOffered) {
+        const std::optional<KeptKeys> kept = std::exchange(theKeptKeys, std::nullopt);
+        WayBack::Cancel(); // It would lead the keys to the window that was opened before.
+        if (theInput && !kept->keys.empty()) theInput->pressedIn_ = opened;
         for (const std::unique_ptr<QEvent>& key : kept->keys)
             if (IsForText(*opened, static_cast<const QKeyEvent&>(*key)))
                 QCoreApplication::sendEvent(opened, key.get());

@@ -141,10 +141,14 @@ void ShowFrom(const QWidget* owner, QWidget& window);
 void PassKeysTo(QWidget& window);
 
 // Call this when the user has asked for a window to write in that opens a moment later, because its contents
-// are still being read. The keys that are pressed meanwhile wait for PassKeysTo. In a list, Ctrl+A and Del
-// would delete all messages instead of the text. A click gives them up, and so does DropKeptKeys, which must
-// be called when the window has been opened or can't be.
-void KeepKeys();
-void DropKeptKeys();
+// are still being read. The keys that are pressed meanwhile wait for it. In a list, Ctrl+A and Del would
+// delete all messages instead of the text. A click gives them up, and so does the next request. Returns the
+// number of this one.
+int KeepKeys();
+// Call this when the window is about to open. Only from then on does PassKeysTo hand over the keys, because
+// what is written to one person must not get into another message that opens first.
+void OfferKeptKeys(int request);
+// Call this when the window has been opened or can't be.
+void DropKeptKeys(int request);
 
 }
