@@ -36,6 +36,7 @@ namespace {
 using State = DraftSession::State;
 
 constexpr std::chrono::seconds kLongestServerWait{5}; // At the exit, if the message is safe.
+constexpr std::chrono::seconds kUsualStore{1};        // Storing takes longer only if something holds it up.
 // At the exit. A token that signs the message may never answer, but a draft needs no signature.
 constexpr std::chrono::seconds kLongestProtecting{20};
 constexpr int kLongestSavePeriod = 24 * 60 * 60;
@@ -545,6 +546,10 @@ Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     const auto wait = [&](std::chrono::seconds time) {
         ServeEventsUntil([&] { return session_->GetState() != State::Storing; }, time);
     };
+    wait(std::min(limit, kUsualStore));
+    // The desktop may end the session before the Outbox is free.
+    if (session_->GetState() == State::Storing && limit > kLongestServerWait)
+        KeepInLocalFile(UnsavedPlace::Account);
     wait(std::min(limit, kLongestProtecting));
     if (session_->GetState() == State::Storing && limit > kLongestProtecting) {
         session_->StopProtecting();
@@ -579,10 +584,12 @@ Status EditorStoring::SaveEditorForRestart(bool mayAsk) {
         saved = StoreMessage(Purpose::Restart);
         if (saved) saved = WaitForStore(limit);
     }
-    if (isKept || saved) return {};
-    if (mayAsk || !KeepInLocalFile(UnsavedPlace::AnyDisk)) return saved;
-    // The next start opens the file. What is still stored after this would leave a second time.
+    if (saved || (isKept && HasServerOutbox())) return {};
+    if (!isKept && (mayAsk || !KeepInLocalFile(UnsavedPlace::AnyDisk))) return saved;
+    // The next start opens the file. What is still stored after this would leave a second time. If it is too
+    // late to stop that, the file is removed.
     session_->StopStoring();
+    std::ignore = WaitForStore(kLongestServerWait);
     return {};
 }
 

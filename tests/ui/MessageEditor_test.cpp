@@ -21,6 +21,7 @@
 #include <atomic>
 #include <csignal>
 #include <fstream>
+#include <thread>
 
 #include "addrbook/AddressBooks.h"
 #include "app/commandline/CommandLineQueue.h"
@@ -3455,6 +3456,34 @@ TEST_F(MessageEditor, KeepsWhatWasTypedWhileTheOutboxIsHeldUp) {
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
     filing.Release();
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
+}
+
+// The desktop may end the session before the Outbox is free, and a moment after the last word.
+TEST_F(MessageEditor, TheExitKeepsAMessageWhileTheOutboxIsHeldUp) {
+    FolderTurn filing({Folders().Outbox()->Number()});
+    TMsgEditor& editor = Compose();
+    Type(editor, "just typed");
+    Run(editor, "Store"_id);
+    const std::jthread server([&] {
+        EXPECT_TRUE(WaitUntil([&] { return FindUnsaved(*account).size() == 1; }));
+        filing.Release();
+    });
+    EXPECT_TRUE(services->interfaces.Find<EditorFeature>()->PrepareExit(false));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("just typed"));
+    EXPECT_THAT(FindUnsaved(*account), IsEmpty());
+}
+
+TEST_F(MessageEditor, TheExitStoresNoDraftThatTheNextStartOpensFromAFile) {
+    FolderTurn filing({Folders().Outbox()->Number()});
+    TMsgEditor& editor = Compose();
+    Type(editor, "one");
+    Run(editor, "SaveMessage"_id);
+    Type(editor, " two");
+    EXPECT_TRUE(services->interfaces.Find<EditorFeature>()->PrepareExit(false));
+    filing.Release();
+    EXPECT_TRUE(Soon([&] { return !editor.Storing().Session().IsBusy(); }));
+    EXPECT_THAT(Outbox(), IsEmpty());
+    EXPECT_THAT(FindUnsaved(*account), SizeIs(1));
 }
 
 // In the Outbox, each version would take its space again until the folder is compacted.
