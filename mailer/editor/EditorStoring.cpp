@@ -204,7 +204,9 @@ void EditorStoring::TypingPaused() {
     // only text. What is being sent must not be opened by the next start.
     const bool isStoring = session_->GetState() == State::Storing && !isWaiting_;
     if (session_->IsBusy() && !isStoring) return;
-    if (!HasLargeAttachments(editor_)) StartLocalCopy(UnsavedPlace::Account, [](bool) {});
+    // Nobody types in a message that is to leave, so one copy is enough, and may be large.
+    if ((isStoring && purpose_ >= Purpose::Queue) || !HasLargeAttachments(editor_))
+        StartLocalCopy(UnsavedPlace::Account, [](bool) {});
 }
 
 void EditorStoring::Run(TProperty& command) {
@@ -268,7 +270,10 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     isCopyOnlyAutomatic_ =
         (purpose == Purpose::AutoSave || purpose == Purpose::Print) && (isCopyOnlyAutomatic_ || !hadCopy);
     // Whatever was typed from now on would not be part of the message.
-    if (purpose >= Purpose::Queue) DisableEditor();
+    if (purpose >= Purpose::Queue) {
+        DisableEditor();
+        if (editor_.GetServices().settings.Get<"Editor/Autosave">() > 0) pauseTimer_.start(kTypingPause);
+    }
     emit StateChanged();
     return {};
 }

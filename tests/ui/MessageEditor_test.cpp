@@ -3458,6 +3458,20 @@ TEST_F(MessageEditor, KeepsWhatWasTypedWhileTheOutboxIsHeldUp) {
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
+TEST_F(MessageEditor, KeepsALargeMessageWhileTheOutboxIsHeldUp) {
+    services->settings.Set<"Editor/Autosave">(3600);
+    FolderTurn filing({Folders().Outbox()->Number()});
+    TMsgEditor& editor = Compose();
+    std::ofstream(home / "photo.jpg") << std::string(2'000'000, 'x');
+    editor.Attachments().AttachFiles({home / "photo.jpg"});
+    ASSERT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
+    Type(editor, "look");
+    Run(editor, "Store"_id);
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    filing.Release();
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
+}
+
 // The desktop may end the session before the Outbox is free, and a moment after the last word.
 TEST_F(MessageEditor, TheExitKeepsAMessageWhileTheOutboxIsHeldUp) {
     FolderTurn filing({Folders().Outbox()->Number()});
