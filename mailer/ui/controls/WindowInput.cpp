@@ -35,6 +35,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
+constexpr std::chrono::milliseconds kRepetition(40);  // Nobody releases a key and presses it again so fast.
 constexpr std::chrono::seconds kPreparation(3); // After that, the user may have turned to something else.
 constexpr auto kShortcutKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
@@ -403,9 +404,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::KeyRelease && watched->isWindowType()) {
         const auto& key = static_cast<const QKeyEvent&>(*event);
         releasedKey_ = key.key();
-        releasedAt_ = TimeOf(key);
+        releasedAt_ = key.timestamp();
+        sinceReleased_.start();
         // While Ctrl+Enter is held down, X11 releases it before each repetition.
-        if (sentAt_ != 0 && IsReturn(key) && key.modifiers() & Qt::ControlModifier) sentAt_ = releasedAt_;
+        if (sentAt_ != 0 && IsReturn(key) && key.modifiers() & Qt::ControlModifier) sentAt_ = TimeOf(key);
     }
     // Qt sends Tab to the leftmost button, although others come before it in the tab order, and to hidden
     // tabs, where it ends.
@@ -483,10 +485,12 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
 
 // The next window may be a message that is not ready to be sent.
 bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) {
-    // X11 repeats a key by releasing and pressing it at the same time, which Qt may miss. Keys that another
-    // program sends, such as an on-screen keyboard, may have no time.
-    isRepeated_ = key.isAutoRepeat() ||
-                  (releasedAt_ != 0 && key.key() == releasedKey_ && key.timestamp() == releasedAt_);
+    // X11 repeats a key by releasing and pressing it at the same time, which Qt may miss. So do input methods
+    // under Wayland, where KDE gives all their keys the same time. Keys that another program sends, such as
+    // an on-screen keyboard, may have no time.
+    const bool isAtOnce = WindowsMayChoosePlace() || !sinceReleased_.hasExpired(kRepetition.count());
+    isRepeated_ = key.isAutoRepeat() || (releasedAt_ != 0 && key.key() == releasedKey_ &&
+                                         key.timestamp() == releasedAt_ && isAtOnce);
     if (!isRepeated_) pressedIn_ = &window;
     return pressedIn_ != &window && window.type() != Qt::Popup;
 }
@@ -497,11 +501,15 @@ bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
     if (!IsReturn(key) || !(key.modifiers() & Qt::ControlModifier) || window.type() == Qt::Popup)
         return false;
     const int pause = QGuiApplication::styleHints()->mouseDoubleClickInterval();
+    // The program may have been busy when the key was pressed. Equal times say nothing; see TimeOf.
+    const quint64 waited = key.timestamp() - sentTimestamp_;
     const bool isSoon = TimeOf(key) - sentAt_ < static_cast<quint64>(pause) ||
+                        (waited != 0 && waited < static_cast<quint64>(pause)) ||
                         (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
     const bool isSecond = sentAt_ != 0 && sentIn_ != &window && isSoon;
     if (!isSecond) sentIn_ = &window;
     sentAt_ = TimeOf(key);
+    sentTimestamp_ = key.timestamp();
     return isSecond;
 }
 

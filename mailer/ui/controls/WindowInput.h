@@ -59,9 +59,11 @@ private:
     bool isRepeated_ = false; // See IsKeyRepeated.
     int releasedKey_ = 0;
     quint64 releasedAt_ = 0;
+    QElapsedTimer sinceReleased_;
     QPointer<const QWindow> sentIn_; // where Ctrl+Enter was pressed last
-    quint64 sentAt_ = 0;
-    QElapsedTimer sinceClosed_; // since that window closed while it was disabled and had the focus
+    quint64 sentAt_ = 0;             // The program's own time if the desktop's isn't reliable.
+    quint64 sentTimestamp_ = 0;      // the desktop's
+    QElapsedTimer sinceClosed_;      // since that window closed while it was disabled and had the focus
     struct Press {
         QPointer<const QWindow> window;
         int key = 0;
