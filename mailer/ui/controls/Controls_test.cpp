@@ -1132,6 +1132,19 @@ TEST_F(Controls, EveryCommandFindsTheWordThatAnInputMethodIsComposing) {
         }
 }
 
+TEST_F(Controls, AClickAddsNoAccentOfADeadKey) {
+    TypingGuard::Install();
+    QLineEdit line;
+    ASSERT_TRUE(Activate(line));
+    for (const char* committed : {"é", ""}) { // as GNOME sends them
+        QInputMethodEvent event(QString::fromUtf8(*committed ? "´" : ""), {});
+        event.setCommitString(QString::fromUtf8(committed));
+        QCoreApplication::sendEvent(&line, &event);
+    }
+    QTest::mouseClick(line.windowHandle(), Qt::LeftButton);
+    EXPECT_EQ(line.text().toStdString(), "é");
+}
+
 TEST_F(Controls, ALetterAnswersAQuestionThatTheTitleBarHasOpened) {
     TypingGuard::Install();
     QPlainTextEdit text;

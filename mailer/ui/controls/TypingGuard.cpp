@@ -95,6 +95,12 @@ bool HasText(const QInputMethodEvent& event) {
     return !event.commitString().isEmpty() || !event.preeditString().isEmpty();
 }
 
+// GNOME also shows the accent of a dead key as a text that is being composed. It is no word, and may still be
+// shown after its letter.
+bool HasLetter(const QString& text) {
+    return std::ranges::any_of(text, [](QChar c) { return c.isLetter() || c.isSurrogate(); });
+}
+
 const QWidget* WidgetOf(const QWindow* window) {
     return window && window->handle() ? QWidget::find(window->winId()) : nullptr;
 }
@@ -249,7 +255,7 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             const bool isForNobody = !window || (!HasText(input) && !isComposing_);
             // What was begun for the old text is finished there, however long the user takes to choose.
             if (isForNobody || (!Refuses(*window, input) && (!isComposing_ || window == typedIn_))) {
-                cleared_ = HasText(input) ? QString() : composition_;
+                cleared_ = HasText(input) || !HasLetter(composition_) ? QString() : composition_;
                 sinceCleared_.start();
                 composition_ = input.preeditString();
                 composer_ = control;
