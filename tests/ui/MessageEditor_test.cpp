@@ -2822,12 +2822,23 @@ TEST_F(MessageEditor, NoMailGoesToARecipientWhomTheFieldHasNotShownYet) {
     TypingGuard::CommitComposition(); // as a click into the next field does
     editor.Focus("CC");
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <c@x.org>");
-    compose("bo");
-    std::string question;
-    AnswerNext("b2", &question);
-    QTest::keyClick(editor.focusWidget(), Qt::Key_Return, Qt::ControlModifier);
-    EXPECT_THAT(question, HasSubstr("1 recipient has no complete e-mail address"));
-    EXPECT_EQ(editor.GetDraft().Get("CC"), "bo");
+    for (const bool endsItself : {false, true}) { // as Hangul does before it passes on the key
+        editor.activateWindow();
+        ASSERT_TRUE(Soon([&] { return editor.isActiveWindow(); }));
+        editor.Focus("CC");
+        QTest::keySequence(editor.focusWidget(), QKeySequence::SelectAll);
+        compose("bo");
+        if (endsItself) {
+            QInputMethodEvent committed;
+            committed.setCommitString(QStringLiteral("bo"));
+            QCoreApplication::sendEvent(editor.focusWidget(), &committed);
+        }
+        std::string question;
+        AnswerNext("b2", &question);
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Return, Qt::ControlModifier);
+        EXPECT_THAT(question, HasSubstr("1 recipient has no complete e-mail address")) << endsItself;
+        EXPECT_EQ(editor.GetDraft().Get("CC"), "bo");
+    }
 }
 
 TEST_F(MessageEditor, ADoubleClickPicksTheContactUnderItWhileAWordIsComposed) {

@@ -191,6 +191,7 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         event->spontaneous() && watched->isWindowType() &&
         IsStrayClick(static_cast<QWindow&>(*watched), static_cast<const QMouseEvent&>(*event)))
         return true;
+    if (event->isInputEvent()) isCommitting_ = false;
     switch (event->type()) {
         case QEvent::Enter:
             if (watched->isWindowType())
@@ -257,6 +258,7 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             if (isForNobody || (!Refuses(*window, input) && (!isComposing_ || window == typedIn_))) {
                 cleared_ = HasText(input) || !HasLetter(composition_) ? QString() : composition_;
                 sinceCleared_.start();
+                isCommitting_ |= !input.commitString().isEmpty() && HasLetter(composition_);
                 composition_ = input.preeditString();
                 composer_ = control;
                 if (!isForNobody) NoteTyping(*window, input);

@@ -36,8 +36,8 @@ public:
     // Puts what an input method is still composing into its text. This happens by itself before each command
     // that the user gives with the mouse, a shortcut or by closing a window.
     static void CommitComposition();
-    // Whether that is being done. The command follows at once, so the user doesn't see what a field proposes
-    // for the text.
+    // Whether that is being done, or the input method does it itself, as some do before they pass on a click
+    // or Ctrl+Enter. The command follows at once, so the user doesn't see what a field proposes for the text.
     static bool IsCommitting();
 
     // Treats a window that comes back by itself like a new one, also if the user has just typed in it. Until
@@ -91,8 +91,8 @@ private:
     QPointer<QWidget> composer_;
     QString cleared_; // What an input method has just taken away from there.
     QElapsedTimer sinceCleared_;
-    bool isCommitting_ = false;
-    QString committed_; // by CommitComposition, until more is composed
+    bool isCommitting_ = false; // See IsCommitting. It lasts until the next key or click.
+    QString committed_;         // by CommitComposition, until more is composed
     QElapsedTimer sinceCommit_;
     const QWindow* clickedIn_ = nullptr; // Only compared; it may be gone.
     quint64 clickedAt_ = 0;
