@@ -59,12 +59,14 @@ std::size_t RouteSize(Tokens tokens) {
     return size < tokens.size() && tokens[size].Is(':') ? size : 0;
 }
 
-// Where the mailbox before the "@" begins: words in front of it are a name whose brackets are missing.
+// Where the mailbox before the "@" begins. Words before it are a name, as in "Ann Lee ann@x.org" and in
+// "Ann <Ann Lee <ann@x.org>>".
 std::size_t MailboxStart(Tokens beforeAt) {
     std::size_t start = beforeAt.size();
     bool wantsDot = false;
     for (std::size_t i = beforeAt.size(); i-- > 0;) {
         if (beforeAt[i].kind == TRFCToken::Comment) continue;
+        if (beforeAt[i].Is('<')) break;
         if (beforeAt[i].kind != TRFCToken::Special && wantsDot && beforeAt[i].spaceAfter) break;
         wantsDot = beforeAt[i].kind != TRFCToken::Special;
         start = i;

@@ -28,6 +28,7 @@ TEST(AddressList, TakesLinesApart) {
         {"\"never closed <a@b>", {{"", "\"never closed <a@b>\""}}},
         {"Ann (x) Example ann.e@example.org", {{"Ann Example", "ann.e@example.org"}}},
         {"Ann <mailto:a@b>", {{"Ann", "a@b"}}},
+        {"Ann <Bob Lee <b@c>>, <<d@e>>, <Eve <f@g>>", {{"Ann", "b@c"}, {"", "d@e"}, {"Eve", "f@g"}}},
         {"<>", {}},
         {"\x1B$B;3ED\x1B(B <y@x.jp>, \"\x1B$BB@O:\x1B(B\" <t@x.jp>",
          {{"山田", "y@x.jp"}, {"太郎", "t@x.jp"}}},
