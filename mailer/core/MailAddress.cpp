@@ -113,6 +113,24 @@ std::string WithReadableDomains(std::string_view text) {
     return readable.append(text);
 }
 
+std::string WithoutInvisible(std::string_view recipients) {
+    constexpr std::u32string_view kInvisible =
+        U"\u00AD\u061C\u200B\u200E\u200F\u202A\u202B\u202C\u202D\u202E\u2060\u2066\u2067\u2068\u2069\uFEFF";
+    constexpr std::u32string_view kJoiners = U"\u200C\u200D";
+    if (IsAscii(recipients)) return std::string(recipients);
+    std::string visible;
+    for (std::string_view rest = recipients; !rest.empty();) {
+        const std::string_view before = rest;
+        const char32_t c = TakeCharacter(rest);
+        const bool isInWord = !visible.empty() && !IsAscii(visible.substr(visible.size() - 1)) &&
+                              !rest.empty() && !IsAscii(rest.substr(0, 1));
+        if (kInvisible.find(c) != kInvisible.npos || (kJoiners.find(c) != kJoiners.npos && !isInWord))
+            continue;
+        visible += before.substr(0, before.size() - rest.size());
+    }
+    return visible;
+}
+
 std::string AddressKey(std::string_view address) {
     return ToLowerAscii(IsAscii(address) ? address : WithAsciiDomain(address));
 }

@@ -18,6 +18,11 @@ std::string WithReadableDomains(std::string_view text);
 // characters without ink count as spaces there.
 std::string WithSingleSpaces(std::string_view name);
 
+// Returns recipients without the invisible characters that come with text copied from web pages, or from
+// Hebrew and Arabic text. With them, the mail would go to an address that only looks right. Those that join
+// letters stay in names, because Persian and Hindi names and emoji need them.
+std::string WithoutInvisible(std::string_view recipients);
+
 // Returns the same text for all forms of an address: with an ASCII domain and lower-case ASCII letters.
 std::string AddressKey(std::string_view address);
 

@@ -285,6 +285,7 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         // Invisible characters are no part of an address.
         {"", "\u200Fa@a.org\u200F, b\u200B@b.org, علی\u200Cرضا <\u061Cc@c.org>", "",
          "a@a.org, b@b.org, علی\u200Cرضا <c@c.org>"},
+        {"", "\uFEFFa@a.org, 👩\u200D💻 <b@\u200Cb.org>", "", "a@a.org, 👩\u200D💻 <b@b.org>"},
     };
     for (const auto& [before, pasted, after, expected, selected] : cases) {
         grid_->SetHeaderFieldText("To", before + after);

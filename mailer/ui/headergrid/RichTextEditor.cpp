@@ -8,6 +8,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "core/MailAddress.h"
 #include "message/text/Links.h"
 #include "ui/base/Colors.h"
 #include "ui/base/TextDrag.h"
@@ -52,12 +53,10 @@ TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
 QString TXTRichTextEditor::OnOneLine(QString text) const {
     static const QRegularExpression kOuterBreaks(R"(\A\v+|(?<!\v)\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
     static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])"),
-        kReversing(R"([\x{202D}\x{202E}])"), // These could disguise an address.
-        // These come with copied text, and the mail would go to an address that only looks right. Persian
-        // names need U+200C.
-        kInvisible(R"([\x{AD}\x{61C}\x{200B}\x{200E}\x{200F}\x{202A}-\x{202C}\x{2060}\x{2066}-\x{2069}])");
+        kReversing(R"([\x{202D}\x{202E}])"); // These could disguise an address.
     text.remove(kOuterBreaks).remove(kReversing);
-    if (isAddressList_) text.remove(kInvisible).replace(kListBreak, ", ");
+    if (isAddressList_)
+        text = QString::fromStdString(WithoutInvisible(text.toStdString())).replace(kListBreak, ", ");
     return text.replace(kControls, " ");
 }
 
