@@ -44,19 +44,24 @@ std::string OnOneLine(std::string text) {
     return text;
 }
 
+// Users also paste an address with a name before it. In "Lee, Ann <ann@x.org>", a part of the name looks like
+// an address of its own.
+TRFCAddressList AddressesAfterNames(const std::string& text) {
+    TRFCAddressList addresses;
+    if (text.find('<') != text.npos)
+        for (const TRFCAddressItem& item : TRFCAddressList(text))
+            if (!item.domain.empty()) addresses.Add(item);
+    return addresses;
+}
+
 std::string WithAddress(const std::string& name, const std::string& address) {
     if (address.empty()) return name;
-    const std::string line = OnOneLine(address);
+    const std::string line = OnOneLine(WithoutInvisible(address));
     if (name.empty()) return line;
-    if (line.find('<') != line.npos) {
-        // Users also paste an address with a name before it, or several of them.
-        TRFCAddressList written(line);
-        if (!written.empty()) {
-            written.begin()->name = name;
-            return written.ToHeaderText();
-        }
-    }
-    return name + " <" + line + ">";
+    TRFCAddressList named = AddressesAfterNames(line);
+    if (named.empty()) return name + " <" + line + ">";
+    named.begin()->name = name;
+    return named.ToHeaderText();
 }
 
 std::string TemplateOf(const std::string& plain, const std::string& utf7) {
@@ -267,8 +272,16 @@ const std::string& TAddressItem::GetAddress(int index) const {
     return index >= 0 && index < std::ssize(addresses_) ? addresses_[index] : kEmpty;
 }
 
-void TAddressItem::SetAddress(int index, std::string_view address) {
-    address = Trim(address);
+std::string TAddressItem::CleanAddress(std::string_view text) const {
+    std::string address(Trim(OnOneLine(WithoutInvisible(text))));
+    TRFCAddressList named = DisplayName().empty() ? TRFCAddressList() : AddressesAfterNames(address);
+    if (named.size() != 1) return address;
+    named.begin()->name.clear();
+    return named.ToHeaderText();
+}
+
+void TAddressItem::SetAddress(int index, std::string_view text) {
+    const std::string address = CleanAddress(text);
     if (addresses_.empty()) {
         AddAddress(address);
     } else if (index < 0 || index >= std::ssize(addresses_)) {
@@ -281,9 +294,10 @@ void TAddressItem::SetAddress(int index, std::string_view address) {
     }
 }
 
-int TAddressItem::AddAddress(std::string_view address) {
-    if (Trim(address).empty()) return -1;
-    addresses_.push_back(OnOneLine(std::string(Trim(address))));
+int TAddressItem::AddAddress(std::string_view text) {
+    std::string address = CleanAddress(text);
+    if (address.empty()) return -1;
+    addresses_.push_back(std::move(address));
     return static_cast<int>(addresses_.size()) - 1;
 }
 

@@ -75,9 +75,9 @@ public:
     const std::string& GetDefaultAddress() const { return GetAddress(defaultIndex_); }
     int GetDefaultIndex() const { return defaultIndex_; }
     // Replaces an address. An index out of range is ignored, unless this is the contact's first address.
-    void SetAddress(int index, std::string_view address);
+    void SetAddress(int index, std::string_view text);
     // Returns the index of the new address, or -1 for an empty text.
-    int AddAddress(std::string_view address);
+    int AddAddress(std::string_view text);
     // Adds a value from outside, which may hold several addresses. Returns the index of the first one, or -1.
     int AddAddresses(std::string_view value);
     // Makes an existing address the default one, or else replaces the default address.
@@ -109,6 +109,9 @@ public:
 
 private:
     void SetText(int code, std::string_view text);
+    // Returns what is stored of a typed or imported address. If the contact has a name, that is the address
+    // alone.
+    std::string CleanAddress(std::string_view text) const;
     void SetAddressesText(std::string_view text);
 
     std::vector<std::pair<int, std::string>> texts_; // the fields that are not empty, sorted by code

@@ -453,12 +453,25 @@ TEST(Csv, JoinsABirthdayThatHasThreeColumns) {
 }
 
 TEST(Entries, AnAddressMayHaveANameBeforeIt) {
-    const auto recipient = [](const char* address) {
-        return TAddressItem("Ann", address).GetQuotedNameAndAddress();
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"Ann Lee <ann@x.org>", "ann@x.org", "Ann <ann@x.org>"},
+        {"\"Lee, Ann\" <ann@x.org>,", "ann@x.org", "Ann <ann@x.org>"},
+        {"Lee, Ann <ann@x.org>", "ann@x.org", "Ann <ann@x.org>"},
+        {"\u200Fann@x.org\u200F", "ann@x.org", "Ann <ann@x.org>"},
+        {"ann@x.org (work)", "ann@x.org (work)", "Ann <ann@x.org (work)>"},
+        {"ann@x.org, Bob <bob@x.org>", "ann@x.org, Bob <bob@x.org>", "Ann <ann@x.org>, Bob <bob@x.org>"},
     };
-    EXPECT_EQ(recipient("Ann Lee <ann@x.org>"), "Ann <ann@x.org>");
-    EXPECT_EQ(recipient("\"Lee, Ann\" <ann@x.org>,"), "Ann <ann@x.org>");
-    EXPECT_EQ(recipient("ann@x.org, Bob <bob@x.org>"), "Ann <ann@x.org>, Bob <bob@x.org>");
+    for (const auto& [typed, stored, recipient] : cases) {
+        const TAddressItem contact("Ann", typed);
+        EXPECT_EQ(contact.GetDefaultAddress(), stored);
+        // Earlier versions stored what was typed.
+        TAddressItem earlier("Ann", {});
+        earlier.SetField(Field::Addresses, typed);
+        for (const TAddressItem& each : {contact, earlier})
+            EXPECT_EQ(each.GetQuotedNameAndAddress(), recipient);
+    }
+    // Without another name, the one that was typed stays.
+    EXPECT_EQ(TAddressItem("", "Ann Lee <ann@x.org>").GetQuotedNameAndAddress(), "Ann Lee <ann@x.org>");
 }
 
 TEST(Entries, AContactWithoutAnAddressIsItsName) {

@@ -395,7 +395,8 @@ void TAddressEditor::StoreTexts(TAddressItem& contact) const {
         if (text == field.shown) continue;
         const QStringList lines = text.trimmed().split(u'\n');
         if (field.code == Field::Addresses) {
-            TAddressItem typed; // Users also put several addresses on one line.
+            TAddressItem typed(displayName_->text().toStdString(), {});
+            // Users also put several addresses on one line.
             for (const QString& line : lines) typed.AddAddresses(line.toStdString());
             contact.SetField(field.code, Join(typed.Addresses(), "\r\n"));
         } else {
