@@ -332,8 +332,10 @@ void Application::Begin() {
     commandLine_->Start({.runSwitch = [this](std::string_view line) { RunSwitch(line); },
                          .takeFiles =
                              [this](const std::vector<fs::path>& files) {
-                                 if (auto* editors = services_->interfaces.Find<MessageEditors>())
-                                     editors->Compose({.files = files, .isForProgram = true});
+                                 MainQueue().Post([this, files] {
+                                     if (auto* editors = services_->interfaces.Find<MessageEditors>())
+                                         editors->Compose({.files = files, .isForProgram = true});
+                                 });
                              },
                          .failed = [this](const Error& error) { ReportSwitchFailure(error); },
                          .emptied =

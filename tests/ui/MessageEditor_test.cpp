@@ -2510,10 +2510,14 @@ TEST_F(MessageEditor, AsksWhichAccountWritesWhatAnotherProgramWants) {
     const Ref<TUser> bob = *services->store.AddAccount("Bob");
     std::ofstream(home / "a.txt") << "content";
     program->Run().Begin();
+    auto& switches = static_cast<CommandLineQueue&>(services->interfaces.Get<CommandLine>());
     for (const std::string wish : {"mailto:club@x.org", "a.txt"}) {
-        AnswerSelection("Bob");
-        static_cast<CommandLineQueue&>(services->interfaces.Get<CommandLine>())
-            .Add({wish}, home.Path(), CommandLineQueue::Origin::OtherStart);
+        WhenOpen("UserSelectDlg", [&](QWidget& dialog) {
+            EXPECT_TRUE(Soon([&] { return !switches.IsBusy(); })) << "A script would wait for the answer.";
+            dialog.findChild<QComboBox*>("eUser")->setCurrentText("Bob");
+            QTest::keyClick(&dialog, Qt::Key_Return);
+        });
+        switches.Add({wish}, home.Path(), CommandLineQueue::Origin::OtherStart);
         const std::size_t before = Open().size();
         ASSERT_TRUE(Soon([&] { return Open().size() > before; })) << wish;
         EXPECT_EQ(&Open().back()->Account(), bob.get()) << wish;

@@ -50,7 +50,10 @@ void Compose(Services& services, CommandLine& line, const TURLMailTo& link,
     if (!files.empty() && !AskToConfirm(&services.window.Widget(), GetLng(NamedText::SwitchAttachFiles),
                                         Buttons::YesNo, Answer::No, Join(shown, "\n")))
         request.files.clear();
-    if (auto* editors = services.interfaces.Find<MessageEditors>()) editors->Compose(request);
+    // The switches that follow don't wait until the user has chosen the account.
+    services.mainQueue.Post([&services, request] {
+        if (auto* editors = services.interfaces.Find<MessageEditors>()) editors->Compose(request);
+    });
 }
 
 Status OpenAddress(Services& services, CommandLine& line, std::string_view text) {
