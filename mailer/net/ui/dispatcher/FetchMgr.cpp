@@ -13,6 +13,7 @@
 #include "net/ui/dispatcher/PopMsgColumns.h"
 #include "net/ui/dispatcher/TextNames.h"
 #include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
@@ -73,8 +74,12 @@ TFetchMgr::TFetchMgr(Services& services, std::shared_ptr<DispatchRound> round, F
     header_->UseEmailText().SetDetectHeaders(true);
     header_->SetStyleProvider(editctl::GetViewStyleProvider());
     header_->SetWordWrap(true);
-    connect(header_, &editctl::TPlainEdW::LinkClicked, this,
-            [this](const QString& link) { OpenLink(services_, link.toStdString(), this); });
+    connect(header_, &editctl::TPlainEdW::LinkClicked, this, [this](const QString& link) {
+        const MailStore& store = services_.store;
+        const Ref<TUser> account = store.Accounts().FindByNumber(round_->account->Number());
+        const TMailFolder* inbox = account ? store.Folders(*account).Inbox() : nullptr;
+        OpenLink(services_, link.toStdString(), this, {inbox ? inbox->Number() : 0});
+    });
     splitter_->setObjectName("VSplit");
     splitter_->setChildrenCollapsible(false);
     splitter_->addWidget(list_);
