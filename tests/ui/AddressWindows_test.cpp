@@ -333,8 +333,11 @@ TEST_F(AddressWindows, WritingToAGroupAddressesTheGroup) {
 }
 
 TEST_F(AddressWindows, MassMailingNamesThoseWhoGetNoMessage) {
-    for (const auto& [name, address] :
-         {std::pair("Ann", "ann@x.org"), {"Bob", "bob.x.org"}, {"Eve", ""}, {"Tom", "Tom <Ann@x.org>"}})
+    for (const auto& [name, address] : {std::pair("Ann", "ann@x.org"),
+                                        {"ann", "Ann@x.org"},
+                                        {"Bob", "bob.x.org"},
+                                        {"Eve", ""},
+                                        {"Tom", "Ann@x.org"}})
         ASSERT_TRUE(book_->AddItem(TAddressItem(name, address)));
     TAddrWindow window(context_);
     window.show();
@@ -345,7 +348,7 @@ TEST_F(AddressWindows, MassMailingNamesThoseWhoGetNoMessage) {
         mailer.close();
     });
     window.Commands().FindProperty("MassMailing"_id)->Fire();
-    EXPECT_THAT(said.toStdString(), ::testing::EndsWith("get no message: Bob, Eve, Tom"));
+    EXPECT_THAT(said.toStdString(), ::testing::EndsWith("address of their own: Bob, Eve, Tom"));
 }
 
 TEST_F(AddressWindows, ContactsAreCopiedAndPasted) {

@@ -7,7 +7,7 @@
 #include <QSplitter>
 #include <QStatusBar>
 #include <QTimer>
-#include <set>
+#include <map>
 
 #include "addrbook/Transfers.h"
 #include "addrbook/formats/VCardWriter.h"
@@ -381,13 +381,19 @@ void TAddrWindow::MailEach(TProperty&) {
     const std::vector<Contact> contacts =
         MeansGroup() ? ContactsOf(shown_.book, shown_.group) : grid_->GetSelected();
     std::vector<std::string> withoutAddress;
-    std::set<std::string> known;
+    std::map<std::string, std::string> names; // of the first contact with each address
     for (const Contact& contact : contacts) {
+        const std::string& name = contact->DisplayName();
         bool getsMessage = false;
-        for (const std::string& person : PersonsIn(context_.books, nullptr, RecipientsOf({contact})))
-            getsMessage |= known.insert(AddressMatchKey(ExtractAddress(person))).second;
+        for (const std::string& person : PersonsIn(context_.books, nullptr, RecipientsOf({contact}))) {
+            const auto [first, isNew] = names.emplace(AddressMatchKey(ExtractAddress(person)), name);
+            // Many books have the same person twice.
+            getsMessage |= isNew || name.empty() || MatchKey(first->second) == MatchKey(name);
+        }
         if (!getsMessage && withoutAddress.size() <= kMaxNames)
-            withoutAddress.push_back(withoutAddress.size() < kMaxNames ? contact->DisplayName() : "...");
+            withoutAddress.push_back(withoutAddress.size() == kMaxNames ? "..."
+                                     : name.empty()                     ? contact->GetDefaultAddress()
+                                                                        : name);
     }
     TMassMailer(context_, this, RecipientsOf(contacts), std::move(withoutAddress)).Run();
 }
