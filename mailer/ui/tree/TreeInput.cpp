@@ -247,7 +247,7 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     const TreeHit hit = GetClicked(*event);
     if (!hit.node) {
         // The next key must not act on a row that the user has not chosen.
-        if (GetNodeAt(point).node && nodes_->IsMultiSelect()) nodes_->ClearSelection();
+        if (!keys && GetNodeAt(point).node && nodes_->IsMultiSelect()) nodes_->ClearSelection();
         return;
     }
 

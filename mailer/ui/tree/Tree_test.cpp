@@ -294,22 +294,32 @@ TEST_F(TreeView, ARowThatHasJustBeenClickedCanBeDragged) {
 }
 
 TEST_F(TreeView, AClickMeetsTheRowThatTheUserSaw) {
-    Add({"a", "b", "c"});
+    words.assign(100, "row");
+    for (std::size_t i = 0; i < words.size(); ++i) view.Nodes().AddChild(kNoNode, NodeData(i));
     view.viewport()->repaint();
-    const QPoint first = At(0), last = At(2);
-    view.Nodes().DeleteNode(view.Nodes().RowToNode(0));
-    view.viewport()->repaint();
-    const auto press = [&](QPoint point) {
+    // The click is made now, but the program handles it later.
+    const auto time = std::chrono::steady_clock::now().time_since_epoch();
+    const QPoint first = At(0), third = At(2);
+    const auto press = [&](QPoint point, Qt::KeyboardModifiers keys = {}) {
+        view.viewport()->repaint();
         QMouseEvent event(QEvent::MouseButtonPress, point, view.viewport()->mapToGlobal(point),
-                          Qt::LeftButton, Qt::LeftButton, {});
-        const auto now = std::chrono::steady_clock::now().time_since_epoch();
-        event.setTimestamp(std::chrono::floor<std::chrono::milliseconds>(now).count());
+                          Qt::LeftButton, Qt::LeftButton, keys);
+        event.setTimestamp(std::chrono::floor<std::chrono::milliseconds>(time).count());
         QApplication::sendEvent(view.viewport(), &event);
     };
-    press(last);
-    EXPECT_EQ(Selected(), "1");
+    view.ScrollToRow(1);
+    press(third);
+    EXPECT_EQ(Selected(), "2") << "The program has scrolled.";
+    view.Nodes().DeleteNode(view.Nodes().RowToNode(0));
+    press(third);
+    EXPECT_EQ(Selected(), "1") << "Rows have moved.";
+    press(first, Qt::ControlModifier);
+    EXPECT_EQ(Selected(), "1") << "What was chosen before stays so.";
     press(first);
     EXPECT_EQ(Selected(), "") << "It has gone.";
+    view.verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+    press(third);
+    EXPECT_EQ(Selected(), "3") << "The user has scrolled.";
 }
 
 TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {

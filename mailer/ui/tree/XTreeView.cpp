@@ -53,6 +53,9 @@ TXTreeView::TXTreeView(QWidget* parent)
     viewport()->setMouseTracking(true);
     viewport()->setAcceptDrops(true);
     viewport()->setBackgroundRole(QPalette::Base);
+    // The value changes after this signal. At the end of the list it stays the same.
+    connect(verticalScrollBar(), &QAbstractSlider::actionTriggered, this,
+            [this, bar = verticalScrollBar()] { userScrolled_ |= bar->sliderPosition() != bar->value(); });
     SetNodes(std::make_unique<TXTVNodes>());
     SetColumns(std::make_unique<TBagColumns>());
 }
@@ -195,6 +198,8 @@ void TXTreeView::RestoreRows() {
 }
 
 void TXTreeView::RememberSight() {
+    // The user expects what was scrolled into view.
+    if (std::exchange(userScrolled_, false)) sights_.clear();
     const bool isNew = std::exchange(isSightNew_, false);
     if (sights_.empty() || (isNew && !sights_.back().rows.empty())) {
         if (sights_.size() == kSights) sights_.erase(sights_.begin());
@@ -246,6 +251,7 @@ void TXTreeView::resizeEvent(QResizeEvent*) {
 }
 
 void TXTreeView::scrollContentsBy(int, int) {
+    isSightNew_ = true;
     if (!rowsChanged_) RememberRows();
     hot_ = {};
     viewport()->update();

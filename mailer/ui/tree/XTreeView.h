@@ -328,6 +328,7 @@ private:
 
     std::vector<Sight> sights_; // the last one is on the screen
     bool isSightNew_ = false;   // Rows have been added, removed or moved since.
+    bool userScrolled_ = false; // since the last painting
 
     Press press_;
     QDeadlineTimer clickEnd_; // If the button is released before, it was a click.
