@@ -266,11 +266,20 @@ TEST_F(MessageList, AFolderThatWasLeftAtItsStartOpensThere) {
     EXPECT_EQ(frame->CurrentMessage(), selected);
     ClickWithCtrl(Id(last));
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(last)));
-    // With Shift, the selection begins there.
-    frame->SelectMessage(selected);
-    ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == selected.number + 1; }));
+    const auto selectAndReturn = [&] {
+        frame->SelectMessage(selected);
+        ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == selected.number + 1; }));
+        tree.ScrollToRow(0);
+        leaveAndReturn();
+    };
+    // What the user has seen since stays selected.
+    selectAndReturn();
+    tree.ScrollToRow(tree.Nodes().NodeToRow(tree.GetFocused()));
     tree.ScrollToRow(0);
-    leaveAndReturn();
+    ClickWithCtrl(Id(last));
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(last), selected));
+    // With Shift, the selection begins there.
+    selectAndReturn();
     QTest::keyClick(&tree, Qt::Key_Down, Qt::ShiftModifier);
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(selected, Id(selected.number - 1)));
 }

@@ -1,5 +1,7 @@
 #include "msglist/list/MessageListModel.h"
 
+#include <QScrollBar>
+
 #include "filters/conditions/MsgSource.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ColorGroups.h"
@@ -106,6 +108,9 @@ TXTMessages::TXTMessages(TXTreeView& view, Services& services, TMLHolders& holde
         LeaveOutUnseen();
     });
     QObject::connect(&view_, &TXTreeView::ItemExpanded, &arrivalTimer_, [this] { ForgetSeenNewcomers(); });
+    QObject::connect(view_.verticalScrollBar(), &QScrollBar::valueChanged, &arrivalTimer_, [this] {
+        if (unseen_ != 0 && IsInView(NodeOf(unseen_))) unseen_ = 0;
+    });
 }
 
 TXTMessages::~TXTMessages() {

@@ -257,7 +257,7 @@ private:
     std::vector<MessageKey> returning_; // to be selected again as soon as they are listed
     MessageKey leavingFocus_ = 0;       // the focused message, if there is none to go on to while it leaves
     std::set<MessageKey> newcomers_;    // See GetSelectedMessages.
-    MessageKey unseen_ = 0;             // See NoteUnseen.
+    MessageKey unseen_ = 0;             // See NoteUnseen. 0 once the user has scrolled to it.
     // The top row to which ScrollUnreadIntoView has moved a list from its start. Until the user scrolls, the
     // list still counts as being there.
     int unreadTop_ = 0;
