@@ -181,6 +181,18 @@ TEST_F(Exchange, ACardKeepsWhatItLacks) {
         EXPECT_EQ(ContactsOf(book_)[0]->GetField(code), contact.GetField(code)) << code;
 }
 
+TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {
+    TAddressItem earlier("Ann", {});
+    earlier.SetField(Field::Addresses, "Ann Lee <ann@x.org>");
+    ASSERT_TRUE(book_->AddItem(earlier));
+    std::string cards;
+    StringOutput output(cards);
+    ASSERT_TRUE(ExportVCards(output, ContactsOf(book_)));
+    EXPECT_EQ(Ldif(book_, LdifOf(book_)).merged, 1u);
+    EXPECT_EQ(Cards(book_, cards).merged, 1u);
+    EXPECT_EQ(book_->Contents()->FindByAddress("ann@x.org").size(), 1u);
+}
+
 TEST_F(Exchange, AnInputThatOnlyAddsLeavesContactsAndGroupsAlone) {
     const auto ldif = [](const std::string& year, const std::string& others) {
         return "dn: cn=Bob\ncn: Bob\nmail: b@x.org\nmodifyTimeStamp: " + year +

@@ -54,6 +54,15 @@ TRFCAddressList AddressesAfterNames(const std::string& text) {
     return addresses;
 }
 
+// Returns the text without the name before its address. A text with several addresses keeps the names.
+std::string WithoutName(std::string_view text) {
+    std::string address(Trim(OnOneLine(WithoutInvisible(text))));
+    TRFCAddressList named = AddressesAfterNames(address);
+    if (named.size() != 1) return address;
+    named.begin()->name.clear();
+    return named.ToHeaderText();
+}
+
 std::string WithAddress(const std::string& name, const std::string& address) {
     if (address.empty()) return name;
     const std::string line = OnOneLine(WithoutInvisible(address));
@@ -273,11 +282,7 @@ const std::string& TAddressItem::GetAddress(int index) const {
 }
 
 std::string TAddressItem::CleanAddress(std::string_view text) const {
-    std::string address(Trim(OnOneLine(WithoutInvisible(text))));
-    TRFCAddressList named = DisplayName().empty() ? TRFCAddressList() : AddressesAfterNames(address);
-    if (named.size() != 1) return address;
-    named.begin()->name.clear();
-    return named.ToHeaderText();
+    return DisplayName().empty() ? std::string(Trim(OnOneLine(WithoutInvisible(text)))) : WithoutName(text);
 }
 
 void TAddressItem::SetAddress(int index, std::string_view text) {
@@ -421,7 +426,9 @@ std::string MatchKey(std::string_view text) {
     return isAscii ? ToLowerAscii(text) : FoldCase(text);
 }
 
-std::string AddressMatchKey(std::string_view address) { return MatchKey(WithAsciiDomain(Trim(address))); }
+std::string AddressMatchKey(std::string_view address) {
+    return MatchKey(WithAsciiDomain(WithoutName(address)));
+}
 
 std::string ComposeDisplayName(const TAddressItem& contact, int style) {
     using namespace Field;
