@@ -332,9 +332,10 @@ void TAddressItem::SetAddressesText(std::string_view text) {
         if (!line.empty()) addresses_.emplace_back(line);
     // The default address keeps its role wherever it moves. Without a line added or removed, its own line was
     // corrected.
-    const auto moved = defaultIndex_ < std::ssize(before)
-                           ? std::ranges::find(addresses_, before[defaultIndex_])
-                           : addresses_.end();
+    const auto moved =
+        defaultIndex_ < std::ssize(before)
+            ? std::ranges::find(addresses_, AddressMatchKey(before[defaultIndex_]), AddressMatchKey)
+            : addresses_.end();
     if (moved != addresses_.end())
         defaultIndex_ = static_cast<int>(moved - addresses_.begin());
     else if (!before.empty() && before.size() != addresses_.size())

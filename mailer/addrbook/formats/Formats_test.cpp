@@ -470,6 +470,12 @@ TEST(Entries, AnAddressMayHaveANameBeforeIt) {
         for (const TAddressItem& each : {contact, earlier})
             EXPECT_EQ(each.GetQuotedNameAndAddress(), recipient);
     }
+    // An edit stores the address without the name, and it remains the default one.
+    TAddressItem edited("Ann", {});
+    edited.SetField(Field::Addresses, "old@x.org\r\nAnn Lee <ann@x.org>");
+    edited.SetDefaultIndex(1);
+    edited.SetField(Field::Addresses, "old@x.org\r\nann@x.org\r\nnew@x.org");
+    EXPECT_EQ(edited.GetDefaultAddress(), "ann@x.org");
     // Without another name, the one that was typed stays.
     EXPECT_EQ(TAddressItem("", "Ann Lee <ann@x.org>").GetQuotedNameAndAddress(), "Ann Lee <ann@x.org>");
 }
