@@ -122,10 +122,9 @@ std::string WithoutInvisible(std::string_view recipients) {
     for (std::string_view rest = recipients; !rest.empty();) {
         const std::string_view before = rest;
         const char32_t c = TakeCharacter(rest);
-        const bool isInWord = !visible.empty() && !IsAscii(visible.substr(visible.size() - 1)) &&
-                              !rest.empty() && !IsAscii(rest.substr(0, 1));
-        if (kInvisible.find(c) != kInvisible.npos || (kJoiners.find(c) != kJoiners.npos && !isInWord))
-            continue;
+        // A joiner can also shape the last letter of a word, as in Malayalam.
+        const bool joins = !visible.empty() && !IsAscii(std::string_view(visible).substr(visible.size() - 1));
+        if (kInvisible.find(c) != kInvisible.npos || (kJoiners.find(c) != kJoiners.npos && !joins)) continue;
         visible += before.substr(0, before.size() - rest.size());
     }
     return visible;

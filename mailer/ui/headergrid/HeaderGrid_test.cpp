@@ -285,7 +285,8 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         // Invisible characters are no part of an address.
         {"", "\u200Fa@a.org\u200F, b\u200B@b.org, علی\u200Cرضا <\u061Cc@c.org>", "",
          "a@a.org, b@b.org, علی\u200Cرضا <c@c.org>"},
-        {"", "\uFEFFa@a.org, 👩\u200D💻 <b@\u200Cb.org>", "", "a@a.org, 👩\u200D💻 <b@b.org>"},
+        {"", "\uFEFFa@a.org, 👩\u200D💻 <b@\u200Cb.org>, രാജന്\u200D <c@c.org>", "",
+         "a@a.org, 👩\u200D💻 <b@b.org>, രാജന്\u200D <c@c.org>"},
     };
     for (const auto& [before, pasted, after, expected, selected] : cases) {
         grid_->SetHeaderFieldText("To", before + after);
