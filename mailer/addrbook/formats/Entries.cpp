@@ -50,7 +50,7 @@ TRFCAddressList AddressesAfterNames(const std::string& text) {
     TRFCAddressList addresses;
     if (text.find('<') != text.npos)
         for (const TRFCAddressItem& item : TRFCAddressList(text))
-            if (!item.domain.empty()) addresses.Add(item);
+            if (!item.localPart.empty() && !item.domain.empty()) addresses.Add(item);
     return addresses;
 }
 

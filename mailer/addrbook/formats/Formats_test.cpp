@@ -459,6 +459,7 @@ TEST(Entries, AnAddressMayHaveANameBeforeIt) {
         {"Lee, Ann <ann@x.org>", "ann@x.org", "Ann <ann@x.org>"},
         {"\u200Fann@x.org\u200F", "ann@x.org", "Ann <ann@x.org>"},
         {"ann@x.org (work)", "ann@x.org (work)", "Ann <ann@x.org (work)>"},
+        {"Ann <@x.org>", "Ann <@x.org>", "Ann <Ann <@x.org>>"}, // not to the postmaster
         {"ann@x.org, Bob <bob@x.org>", "ann@x.org, Bob <bob@x.org>", "Ann <ann@x.org>, Bob <bob@x.org>"},
     };
     for (const auto& [typed, stored, recipient] : cases) {
