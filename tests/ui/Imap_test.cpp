@@ -397,6 +397,22 @@ TEST_F(ServerChange, CancelEndsTheWorkOfTheExitAlsoIfTheServerIsSilent) {
     link->Release();
 }
 
+// The check of the rights waits for the server.
+TEST_F(ServerChange, ACancelledDeletionOfAFolderDoesNotGoOnWhenTheServerIsBack) {
+    const net::testing::ProviderServer provider("icloud");
+    ASSERT_TRUE(ListFolders(provider, "Work", 0));
+    provider.Python("leave()");
+    bool isAllowed = false;
+    TMailFolder& work = *FindImapFolder(Tree(), "Work");
+    ServerCommandsFor(work)->CheckDeletion(work, [&] { isAllowed = true; });
+    auto* progress = program.Window().findChild<TProgressForm*>();
+    ASSERT_TRUE(progress);
+    progress->reject();
+    provider.Python("come_back(); add('INBOX', 'a')");
+    EXPECT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 1; }));
+    EXPECT_FALSE(isAllowed);
+}
+
 TEST_F(ServerChange, CopiesAllMailOrLeavesTheAccountAsItWas) {
     // The user has deleted one message, and another program expunges it later.
     server->Python("add('Work/Old', 'c', 'd'); mark('Work/Old', 'd', '\\\\Deleted')");

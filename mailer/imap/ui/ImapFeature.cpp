@@ -20,6 +20,7 @@
 #include "net/ui/ServerQuestions.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/WindowInput.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
@@ -285,8 +286,19 @@ void ImapFeature::CheckDeletion(TMailFolder& folder, std::function<void()> allow
         }
     }
     if (rawNames.empty()) return allowed(); // The server has none of them, so it need not be reached.
-    service_.Run(folder.Account(), MakeCheckDeletionTask(std::move(rawNames)),
-                 [this, allowed = std::move(allowed)](const Status& outcome) {
+    const TreeTask task = MakeCheckDeletionTask(std::move(rawNames));
+    TProgressForm* form =
+        CreateProgressForm(&services_.window.Widget(), {}, {}, 0, TProgressForm::Cancel::Allowed);
+    form->ShowLater(std::chrono::seconds(1));
+    // A server that is away may answer minutes later. Then a cancelled deletion must not go on.
+    QObject::connect(form, &TProgressForm::Cancelled, form, [form, task] {
+        form->Finish();
+        task->Withdraw();
+    });
+    service_.Run(folder.Account(), task,
+                 [this, form = QPointer(form), allowed = std::move(allowed)](const Status& outcome) {
+                     if (!form || form->IsCancelled()) return;
+                     form->Finish();
                      if (Check(outcome)) allowed();
                  });
 }
