@@ -904,6 +904,26 @@ unreadable = find()" +
     EXPECT_EQ(Synced(Work()), "a: b: c:");
 }
 
+// Dovecot calls it temporary that it cannot read a message.
+TEST_P(BesideAPhone, AnInboxWithAMessageThatCannotBeReadGetsNewMail) {
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    Other(R"(
+def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
+    chosen = [self.view[index][0] for index in self.chosen(words[0], by_uid)]
+    if b'ENVELOPE' in words[1] and any(entry.message is damaged for entry in chosen):
+        for entry in chosen:
+            if entry.message is not damaged:
+                fetch(self, [b'%d' % entry.uid, words[1]], True)
+        return 'NO [SERVERBUG] Internal error occurred.'
+    return fetch(self, words, by_uid)
+Session.do_fetch = fetch_some
+damaged = find('INBOX', 'a').message; leave(); come_back(); add('INBOX', 'b')
+)");
+    engine->service->RequestFolderContents(*Inbox().Handle(), false);
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: b:"; })) << Local(Inbox());
+}
+
 TEST_P(BesideAPhone, ADeletionTakesNoMailOfANewMailbox) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add(" + work + ", 'a', 'b')");

@@ -102,6 +102,20 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity
     return found;
 }
 
+// Returns whether the messages arrived when those of the local copy did. A server knows this even if it
+// cannot read them.
+bool HaveSameTimes(TImapThread& connection, const std::map<Uid, Identity>& ids) {
+    std::vector<Uid> uids;
+    for (const auto& [uid, identity] : ids) uids.push_back(uid);
+    Comparison found;
+    const Status fetched = connection.Fetch(uids, "UID INTERNALDATE", [&](TImapMessage& message) {
+        if (const auto id = ids.find(message.uid); id != ids.end() && message.internalDate)
+            ++(*message.internalDate == id->second.received ? found.equal : found.different);
+        return Status();
+    });
+    return fetched && found.IsSame();
+}
+
 // Returns whether the server may answer later. What it refuses to show for good proves nothing.
 bool IsPutOff(const TImapThread& connection, const Error& error) {
     return connection.IsBroken() || error.kind == ErrorKind::Busy;
@@ -310,7 +324,11 @@ Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapF
     const auto ids = ReadLatest(mirror, [next](Uid uid) { return next == 0 || uid < next; });
     const auto found = ids ? Compare(connection, *ids) : ids.error();
     if (connection.GetClient().HasHungUp()) mirror.Unreadable().NoteHangUp(UnreadableMessages::kComparison);
-    if (!found) return IsPutOff(connection, found.error()) ? found.error() : Status();
+    // Some servers call it temporary that they cannot read a message. It must not keep the mailbox closed.
+    if (!found)
+        return IsPutOff(connection, found.error()) && !(ids && HaveSameTimes(connection, *ids))
+                   ? found.error()
+                   : Status();
     if (found->IsSame()) return {};
     // If nothing could be compared, a folder in use stays the same, so that it keeps its pending changes.
     return found->different > 0 || HasBegunAgain(mirror, next) ? mirror.Forget() : Status();
