@@ -236,12 +236,22 @@ TEST_P(ImapOldMail, IsNotNewAfterAMoveThatLeavesNoTimesOfArrival) {
     GoOffline();
     // What had been deleted may come back from a backup.
     const std::string now = std::to_string(std::time(nullptr) + 60);
-    Other(
-        "ok(imap.delete('Box')); create('Box'); "
-        "[ok(imap.append('Box', None, imaplib.Time2Internaldate(" +
-        now + "), text(s))) for s in 'abc']");
-    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box")), "a: b: c:");
+    const auto upload = [&](const std::string& subjects) {
+        Other("[ok(imap.append('Box', None, imaplib.Time2Internaldate(" + now + "), text(s))) for s in '" +
+              subjects + "']");
+    };
+    Other("ok(imap.delete('Box')); create('Box')");
+    upload("abc");
+    TMailFolder& box = *FindImapFolder(engine->Tree(), "Box");
+    EXPECT_EQ(Synced(box), "a: b: c:");
     EXPECT_EQ(Filtered(), before);
+
+    // New mail can have an old date. Without the local copies, the UIDs still tell what is new.
+    GoOffline();
+    engine->Run(kClearCacheJob, box);
+    upload("d");
+    EXPECT_EQ(Synced(box), "a: b: c: d:");
+    EXPECT_EQ(Filtered(), before + " d");
 }
 
 TEST_P(ImapOldMail, IsNotAnnouncedIfItsFolderIsOpenedDuringTheFirstListing) {

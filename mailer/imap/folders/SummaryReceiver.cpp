@@ -27,7 +27,8 @@ NewMessage SummaryOf(const TImapMessage& fetched) {
 // New mail that had yet to meet the rules is left out.
 std::optional<std::set<std::string, std::less<>>> ReadFormerIds(const TImapFolderWatcher& mirror) {
     const TImapFolderWatcher::State state = mirror.GetState();
-    if (state.uidNext != 0 || state.filteredUntil == 0) return std::nullopt;
+    // If only the local copies were dropped, the UIDs still tell what is new.
+    if (state.uidNext != 0 || state.filteredUntil == 0 || state.lastFiltered != 0) return std::nullopt;
     std::set<std::string, std::less<>> ids;
     const auto accept = [&](const MessageRecord& record) { return record.received <= state.filteredUntil; };
     const Status read = mirror.Folder()->OpenBase()->ForEach(
