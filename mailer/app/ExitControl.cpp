@@ -206,10 +206,11 @@ void ProcessFoldersOnExit(Services& services) {
         for (TMailFolder* folder : tree.All()) {
             const bool purges = folder->Get(FolderProperty::PurgeInMaintenance);
             // Every saved version of a message, and every sent one, leaves its text in the Outbox's file. But
-            // where the user's deletions only mark messages, they must remain to be undeleted.
+            // where the user's deletions only mark messages, they must remain to be undeleted. Asking for the
+            // target would create a missing Trash, as for a common folder with this name.
             const bool isUsedOutbox = folder->GetStandardFolder() == StandardFolder::Outbox &&
                                       !folder->IsImap() && folder->Handle()->GetDeletedCount() > 0 &&
-                                      folder->GetDeleteTarget().mode != DeleteMode::MarkOnly;
+                                      tree.Trash() && folder->GetDeleteTarget().mode != DeleteMode::MarkOnly;
             if (isUsedOutbox || account->Get(AccountProperty::CompressOnExit) ||
                 folder->Get(FolderProperty::CompressInMaintenance))
                 folders[purges ? kPurgeCompress : kCompress].push_back(folder);

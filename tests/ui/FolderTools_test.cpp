@@ -618,6 +618,14 @@ TEST_F(FolderTools, TheExitFreesTheSpaceOfWhatHasLeftTheTrashOrTheOutbox) {
     ASSERT_TRUE(outbox->OpenBase()->Change({&marked, 1}, {.setFlags = MessageFlag::Deleted}));
     ProcessFoldersOnExit(*services);
     EXPECT_TRUE(outbox->OpenBase()->GetRecord(marked));
+
+    // A common folder with this name must not bring a common Trash along.
+    FolderTree& common = services->store.Folders(services->store.Root());
+    const auto archive = (*common.Add(common.Root(), "Outbox"))->Handle();
+    const auto old = archive->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: c\r\n\r\ntext"));
+    ASSERT_TRUE(old && archive->OpenBase()->Change({&*old, 1}, {.setFlags = MessageFlag::Deleted}));
+    ProcessFoldersOnExit(*services);
+    EXPECT_FALSE(common.Trash());
 }
 
 TEST_F(FolderTools, AFolderTakesNoSenderAlongToAnotherAccount) {
