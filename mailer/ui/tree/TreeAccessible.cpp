@@ -22,13 +22,13 @@ constexpr std::size_t kMaxListed = 1000; // cells in one answer
 class TreeAccessible;
 
 // One cell, known by its node and column number, so that it stays the same while rows come and go. Without a
-// node it is the column's caption.
+// node it is the column's caption. The number of a deleted node is used again, but the data are not the same.
 class CellAccessible : public PartAccessible,
                        public QAccessibleTableCellInterface,
                        public QAccessibleActionInterface {
 public:
-    CellAccessible(TreeAccessible& table, TreeNode node, int columnId)
-        : table_(table), node_(node), columnId_(columnId) {}
+    CellAccessible(TreeAccessible& table, TreeNode node, NodeData data, int columnId)
+        : table_(table), node_(node), data_(data), columnId_(columnId) {}
 
     bool isValid() const override;
     QAccessibleInterface* parent() const override;
@@ -56,6 +56,7 @@ private:
 
     TreeAccessible& table_;
     TreeNode node_;
+    NodeData data_;
     int columnId_;
 };
 
@@ -74,11 +75,16 @@ public:
         if ((row >= 0 && !node) || column < 0 || static_cast<std::size_t>(column) >= columns.size())
             return nullptr;
         const std::uint64_t key = std::uint64_t(std::uint32_t(node)) << 32 | std::uint32_t(columns[column]);
-        if (const auto found = cells_.find(key); found != cells_.end())
-            return QAccessible::accessibleInterface(found->second);
+        if (const auto found = cells_.find(key); found != cells_.end()) {
+            QAccessibleInterface* cell = QAccessible::accessibleInterface(found->second);
+            if (!cell || cell->isValid()) return cell;
+            QAccessible::deleteAccessibleInterface(found->second);
+            cells_.erase(found);
+        }
         // Later, because the caller may be one of the cells.
         if (cells_.size() == kMaxCells) QTimer::singleShot(0, &View(), [this] { ForgetCells(); });
-        auto* cell = new CellAccessible(const_cast<TreeAccessible&>(*this), node, columns[column]);
+        auto* cell = new CellAccessible(const_cast<TreeAccessible&>(*this), node,
+                                        View().Nodes().GetData(node), columns[column]);
         cells_.emplace(key, QAccessible::registerAccessibleInterface(cell));
         return cell;
     }
@@ -96,11 +102,12 @@ public:
     // Notes which row has the focus now. Screen readers read a whole row only if its number has changed. So
     // after a deletion, the first cell stands for all of the row that has taken the place.
     void NoteFocused(TreeNode node) {
-        if (std::exchange(focused_, node) == node) return; // A row that has moved is not read again.
+        const std::pair focused(node, View().Nodes().GetData(node));
+        if (std::exchange(focused_, focused) == focused) return; // A row that has moved is not read again.
         const int row = View().Nodes().NodeToRow(node);
         hasTakenPlace_ = std::exchange(focusedRow_, row) == row;
     }
-    bool HasTakenPlace(TreeNode node) const { return hasTakenPlace_ && node == focused_; }
+    bool HasTakenPlace(TreeNode node) const { return hasTakenPlace_ && node == focused_.first; }
     void ForgetCells() const {
         for (const auto& [key, id] : cells_) QAccessible::deleteAccessibleInterface(id);
         cells_.clear();
@@ -204,7 +211,7 @@ public:
 
 private:
     mutable std::unordered_map<std::uint64_t, QAccessible::Id> cells_;
-    TreeNode focused_ = kNoNode;
+    std::pair<TreeNode, NodeData> focused_;
     int focusedRow_ = -1;
     bool hasTakenPlace_ = false;
 };
@@ -213,7 +220,8 @@ TXTreeView& CellAccessible::View() const { return table_.View(); }
 QAccessibleInterface* CellAccessible::parent() const { return &table_; }
 
 bool CellAccessible::isValid() const {
-    return table_.isValid() && (!node_ || View().Nodes().IsValidNode(node_));
+    const TXTVNodes& nodes = View().Nodes();
+    return table_.isValid() && (!node_ || (nodes.IsValidNode(node_) && nodes.GetData(node_) == data_));
 }
 
 int CellAccessible::rowIndex() const { return node_ ? View().Nodes().NodeToRow(node_) : -1; }

@@ -668,8 +668,14 @@ TEST_F(TreeView, ScreenReadersFindCells) {
     EXPECT_EQ(Selected(), "1") << "a press acts on its own row";
 
     QAccessibleInterface* gone = table->cellAt(1, 0);
-    view.Nodes().DeleteNode(view.Nodes().RowToNode(1));
+    const QAccessible::Id read = QAccessible::uniqueId(gone);
+    const TreeNode node = view.Nodes().RowToNode(1);
+    view.Nodes().DeleteNode(node);
     EXPECT_FALSE(gone->isValid());
+    // Screen readers say nothing about a cell that they take for the one that they have just read.
+    words.push_back("new");
+    ASSERT_EQ(view.Nodes().AddChild(kNoNode, NodeData(3)), node);
+    EXPECT_NE(QAccessible::uniqueId(table->cellAt(1, 0)), read);
 }
 
 TEST(CheckListBox, LinesKeepTextAndTickWhileTheyMove) {
