@@ -41,6 +41,8 @@ public:
 private:
     bool eventFilter(QObject* watched, QEvent* event) override {
         const QEvent::Type type = event->type();
+        // The desktop takes the touch for a gesture, or for a resting hand. Qt reports a release next.
+        if (type == QEvent::TouchCancel) press_.reset();
         const bool isPress = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
         if (!isPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease) return false;
         const auto& mouse = static_cast<const QMouseEvent&>(*event);

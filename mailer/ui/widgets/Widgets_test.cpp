@@ -103,6 +103,13 @@ TEST(FingerScrolling, AFingerScrollsAndTaps) {
     QTest::touchEvent(&list, finger).release(0, check + QPoint(1, 1), list.viewport());
     EXPECT_EQ(list.item(0)->checkState(), Qt::Checked);
 
+    // The hand rests on the screen.
+    QTest::touchEvent(&list, finger).press(0, check, list.viewport());
+    QTouchEvent cancel(QEvent::TouchCancel, finger);
+    QCoreApplication::sendEvent(list.windowHandle(), &cancel);
+    QTest::touchEvent(&list, finger).release(0, check, list.viewport());
+    EXPECT_EQ(list.item(0)->checkState(), Qt::Checked);
+
     // A drop-down list that it has opened must not scroll.
     QComboBox box;
     for (int entry = 0; entry < 100; ++entry) box.addItem(QString::number(entry));
