@@ -89,9 +89,10 @@ std::chrono::sys_seconds RuleMail::ArrivalTime() const {
 
 // A provider that moves a POP3 mailbox may give all messages new ids, so that they are fetched again.
 bool RuleMail::WasThereBefore() const {
-    const std::int64_t lastCheck = std::min(message_.Account().Get(AccountProperty::LastCompleteCheck),
-                                            GetToday(*services_.conditions.clock));
-    return GetDay(ArrivalTime() + kLongestDelivery) < lastCheck;
+    const std::int64_t lastCheck = message_.Account().Get(AccountProperty::LastCompleteCheck);
+    // If the clock was ahead at that check, its day is not known. One day may be due to another time zone.
+    return lastCheck <= GetToday(*services_.conditions.clock) + 1 &&
+           GetDay(ArrivalTime() + kLongestDelivery) < lastCheck;
 }
 
 // A server may present old mail as new, and stored mail may be filtered any number of times.

@@ -376,6 +376,11 @@ TEST_F(Rules, SendNothingBecauseOfMailThatWasThereBefore) {
     rules.account.Set(AccountProperty::LastCompleteCheck, GetToday(test.clock) - 30);
     rules.Receive({mail("Thu, 23 Apr")});
     EXPECT_EQ(In("Outbox").size(), 2u) << Log();
+
+    // Or the clock was a month ahead then.
+    rules.account.Set(AccountProperty::LastCompleteCheck, GetToday(test.clock) + 20);
+    rules.Receive({mail("Wed, 22 Apr")});
+    EXPECT_EQ(In("Outbox").size(), 3u) << Log();
 }
 
 TEST_F(Rules, KeepMailThatARestoreHasFetchedAgain) {
