@@ -35,7 +35,9 @@ SentByRules::Kind KindOfMail(ActionType type, bool goesBack) {
 
 // Some programs answer mail, or pass it on as a new message, and mark neither as automatic. If a rule passes
 // that on, too, and to where it comes from, this would never end. Returns the senders of such a message.
-std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
+// `addresses` are those that it would go to now.
+std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original,
+                                               const std::vector<std::string>& addresses) {
     // In the languages of common programs.
     constexpr std::string_view kPrefixes[] = {
         "Fwd:", "FW:", "WG:", "TR:", "RV:", "ENC:", "VS:", "VB:", "PD:"};
@@ -44,11 +46,15 @@ std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
         const std::size_t at = FindNoCase(subject, prefix);
         return at != subject.npos && (at == 0 || !IsAsciiLetter(subject[at - 1])); // "UPD:" is another word.
     });
-    // A program answers one address. In a conversation of several people, everybody may write many answers.
+    // A program answers one address, and perhaps those that got the mail with it. In a conversation with
+    // others, everybody may write many answers.
     const HeaderFields fields = original.Headers();
-    const bool mayBeAnswer =
-        (fields.Has("In-Reply-To") || fields.Has("References")) &&
-        TRFCAddressList(fields.Value("To")).size() + TRFCAddressList(fields.Value("Cc")).size() < 2;
+    const std::set<std::string, LessAddress> targets(addresses.begin(), addresses.end());
+    std::size_t others = 0;
+    for (const std::string_view name : {"To", "Cc"})
+        for (const TRFCAddressItem& item : TRFCAddressList(fields.Value(name)))
+            others += !targets.contains(item.GetAddress());
+    const bool mayBeAnswer = (fields.Has("In-Reply-To") || fields.Has("References")) && others < 2;
     return wasPassedOn || mayBeAnswer ? SendersOf(fields) : std::set<std::string, LessAddress>();
 }
 
@@ -152,7 +158,7 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     const bool isDraft = addresses.empty();
     if (isDraft) addresses.emplace_back();
     std::set<std::string, LessAddress> returners;
-    if (!isAnswer) returners = ReturnersOf(*message_.Content());
+    if (!isAnswer) returners = ReturnersOf(*message_.Content(), addresses);
     if (!isAnswer && !isDraft && MayHideLoop(message_.Content()->message))
         std::ranges::copy_if(addresses, std::inserter(returners, returners.end()), [&](const auto& address) {
             return HasAddress(message_.GetText(TextKind::Entire), address);

@@ -327,6 +327,7 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Forward template %TEXT", "Thank you for your order\r\nIn-Reply-To: <1@x.org>", kFew},
         {"Redirect", "I: order\r\nReferences: <1@x.org>", kFew},
         {"Forward template %TEXT", "Re: order\r\nCc: dora@x.org\r\nReferences: <1@x.org>", kAll},
+        {"Forward template %TEXT", "Re: order\r\nCc: Carl <carl@x.org>\r\nReferences: <1@x.org>", kFew},
         {"Redirect", "bob@x.org is unknown to mccarl@x.org and carl@x.org.uk\r\nReturn-Path: <>",
          kFew}, // a bounce
         {"Redirect", "What bob@x.org sent\r\nReturn-Path: <>\r\nContent-Type: message/rfc822", kAll},
