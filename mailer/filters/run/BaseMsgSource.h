@@ -25,7 +25,8 @@ class TBaseMsgSource final : public TMsgMsgSource {
 public:
     struct Purpose {
         bool isForNewMail = false; // After the run, the message no longer awaits the rules for new mail.
-        bool isRetry = false; // An interrupted run may already have made copies. They are not made again.
+        bool isRetry = false;     // An interrupted run may already have made copies. They are not made again.
+        bool isRequested = false; // See ArrivedMessage.
         // Set if another run can do what fails after this stop; see WasInterrupted.
         std::stop_token stop = {};
         Ref<FolderHandle> trash = {}; // See RuleSnapshot.
@@ -67,6 +68,7 @@ public:
     void KeepAwaitingRules() { purpose_.isForNewMail = false; }
     // Whether an interrupted run may have done a part of the work.
     bool IsRetry() const { return purpose_.isRetry; }
+    bool IsRequested() const { return purpose_.isRequested; }
     // Notes in the stored message that an action begins which must not be repeated. Then the run can start
     // again after an interruption. Returns nothing if that is not possible, and otherwise whether an
     // interrupted run has begun the same action. `needsPlace`: a noted move must come first.

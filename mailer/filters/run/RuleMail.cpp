@@ -95,6 +95,7 @@ std::chrono::sys_seconds RuleMail::ArrivalTime() const {
 
 // A provider that moves a POP3 mailbox may give all messages new ids, so that they are fetched again.
 bool RuleMail::WasThereBefore() const {
+    if (message_.IsRequested()) return false; // Its id is not new.
     const std::int64_t lastCheck = message_.Account().Get(AccountProperty::LastCompleteCheck);
     // If the clock was ahead at that check, its day is not known. One day may be due to another time zone.
     return lastCheck <= GetToday(*services_.conditions.clock) + 1 &&

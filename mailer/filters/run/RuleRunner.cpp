@@ -95,7 +95,7 @@ public:
         if (!stored || !(*stored)->record.Live()) return;
         auto message = std::make_unique<TBaseMsgSource>(
             context_.services, outcome.folder, std::move(*stored), context_.Rules()->folderPath,
-            TBaseMsgSource::Purpose{isForNewMail_, outcome.isRetry,
+            TBaseMsgSource::Purpose{isForNewMail_, outcome.isRetry, outcome.isRequested,
                                     context_.repeatsCancelledRuns ? context_.stop : std::stop_token(),
                                     context_.Rules()->trash});
         current_ = message.get();

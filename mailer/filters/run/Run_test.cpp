@@ -378,10 +378,19 @@ TEST_F(Rules, SendNothingBecauseOfMailThatWasThereBefore) {
     rules.Receive({mail("Thu, 23 Apr")});
     EXPECT_EQ(In("Outbox").size(), 2u) << Log();
 
-    // Or the clock was a month ahead then.
+    // The user has fetched the rest of a large message.
+    rules.account.Set(AccountProperty::LastCompleteCheck, GetToday(test.clock));
+    const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+    ArrivedMessage large{.folder = inbox,
+                         .number = *inbox->OpenBase()->AddMessage(NewMessage::FromBytes(mail("Tue, 21 Apr"))),
+                         .isRequested = true};
+    rules.runner.FilterMessages({&large, 1}, {{RuleSetKind::Incoming}}, {});
+    EXPECT_EQ(In("Outbox").size(), 3u) << Log();
+
+    // The clock was a month ahead at the last check.
     rules.account.Set(AccountProperty::LastCompleteCheck, GetToday(test.clock) + 20);
     rules.Receive({mail("Wed, 22 Apr")});
-    EXPECT_EQ(In("Outbox").size(), 3u) << Log();
+    EXPECT_EQ(In("Outbox").size(), 4u) << Log();
 }
 
 TEST_F(Rules, KeepMailThatARestoreHasFetchedAgain) {

@@ -169,6 +169,7 @@ Status MailReceiver::RecogniseMail(const TPopMsgRecord& record, MessageStorer::A
         job_.account->Get(AccountProperty::ExpectsRepeatedMail) ||
         (!facts_.receivedHeaders.empty() &&
          facts_.receivedHeaders.contains(net::DigestHeader(ReadBeginning().ValueOr({}))));
+    arrived.outcome.isRequested = fetched.isWantedAgain;
     Recognition recognised;
     ForgottenMessages::Found found;
     do { // If a deleted copy does not count, there may be another one.

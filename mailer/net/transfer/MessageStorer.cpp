@@ -210,7 +210,9 @@ void MessageStorer::AddToFolders(std::vector<Arrived>& batch, std::vector<Incomi
         for (std::size_t k = 0; k < result.done.size(); ++k) {
             const std::size_t i = members[static_cast<std::size_t>(result.done[k] - 1)];
             safe[i] = true;
-            batch[i].outcome = {folder, k < result.copies.size() ? result.copies[k] : 0};
+            batch[i].outcome = {.folder = folder,
+                                .number = k < result.copies.size() ? result.copies[k] : 0,
+                                .isRequested = batch[i].outcome.isRequested};
         }
         if (result.whole) {
             Fail(*result.whole, static_cast<int>(members.size() - result.done.size()));

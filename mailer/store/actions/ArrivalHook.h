@@ -37,6 +37,9 @@ struct ArrivedMessage {
 
     // Set by the caller if an interrupted session may have processed the message in part.
     bool isRetry = false;
+    // Set by the caller if the user has chosen a message that the account knew, such as a large one of which
+    // only the notice was here.
+    bool isRequested = false;
     // Set by a hook that could not process the message. It keeps its flag for the next session.
     bool postponed = false;
     // Set with `postponed` if the rules have begun and will finish in this folder. If the message appears in
