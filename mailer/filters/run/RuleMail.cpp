@@ -204,6 +204,10 @@ bool RuleMail::MayAnswer() const {
     const bool mayBeRepeated = cause_ == RunCause::Arrival || cause_ == RunCause::Refiltering;
     if (mayBeRepeated && IsOldOrAnswered()) {
         Log(FormatText(NamedText::RuleOldNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
+        // Nobody has answered it, so a rule that answers and deletes all mail must not delete it.
+        if (cause_ == RunCause::Arrival && !message_.Message().record.Is(MessageFlag::Replied) &&
+            !WasThereBefore())
+            message_.KeepUnlessCopied();
         return false;
     }
     return true;

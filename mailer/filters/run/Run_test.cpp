@@ -771,8 +771,15 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
         EXPECT_EQ(In("Outbox").size(), 0u) << subject << Log();
     }
     // A POP3 server may have had it for long.
-    rules.Receive({Mail("kept", "Received: by mx.x.org; Fri, 24 Apr 2026 08:00:00 +0000\r\n\r\nHello\r\n")});
+    const std::string kept =
+        Mail("kept", "Received: by mx.x.org; Fri, 24 Apr 2026 08:00:00 +0000\r\n\r\nHello\r\n");
+    rules.Receive({kept});
     EXPECT_EQ(In("Outbox").size(), 0u) << Log();
+    // What nobody has answered is not deleted either.
+    Use(Rule("r", "", "Reply template Thanks|IsSendQueue|Delete"));
+    const std::size_t before = In("Inbox").size();
+    rules.Receive({kept});
+    EXPECT_EQ(In("Inbox").size(), before + 1) << Log();
 
     // Nor in the folder to which the rule has moved the message.
     Use(Rule("r", "", "Reply template Thanks|IsSendQueue|MoveMessage AutoFolder folder Done"));
