@@ -9,6 +9,7 @@
 #include "filters/run/WaitingJob.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "message/content/MsgContent.h"
+#include "message/maker/HeaderMaker.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
 #include "store/accounts/ServerLists.h"
@@ -348,6 +349,23 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         EXPECT_EQ(recipients.count("bob@x.org"), returned) << action << subject;
         EXPECT_EQ(In("Inbox").size() - kept, kAll - returned) << "deleted, but not sent: " << subject;
         test.clock.Advance(std::chrono::days(1));
+    }
+}
+
+// Its answers come from another address than the one to which the rule passes mail.
+TEST_F(Rules, PassMailToAProgramThatTakesNoAnswersOnlyForAWhile) {
+    constexpr std::size_t kAll = 12, kFew = SentByRules::kMostAnswersADay;
+    const std::pair<std::string, std::size_t> kCases[] = {
+        {MakeMessageID(&ann, test.clock), kFew},
+        {"<issue-7.20260504080000@x.org>", kAll}, // a notice about what others have written
+    };
+    Use(Rule("r", "", "Forward template %TEXT address help@x.org|Delete|IsSendQueue"));
+    for (const auto& [id, sent] : kCases) {
+        const std::size_t before = In("Outbox").size();
+        for (std::size_t i = 0; i < kAll; ++i)
+            rules.Receive({"From: no-reply@x.org\r\nTo: ann@x.org\r\nSubject: received\r\nIn-Reply-To: " +
+                           id + "\r\n\r\n" + id + std::to_string(i) + "\r\n"});
+        EXPECT_EQ(In("Outbox").size() - before, sent) << id << Log();
     }
 }
 

@@ -34,6 +34,10 @@ bool IsReport(const TRFCMessage& message) {
            ReplaceAll(message.Headers().Value("Return-Path"), " ", "").starts_with("<>");
 }
 
+bool IsFromNoReplyAddress(const TRFCMessage& message) {
+    return !IsReport(message) && IsProgram(message.Headers().Author().localPart);
+}
+
 bool MayAnswerAutomatically(const TRFCMessage& message) {
     const HeaderFields fields = message.Headers();
     if (IsReport(message)) return false;

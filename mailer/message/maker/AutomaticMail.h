@@ -14,6 +14,9 @@ namespace mailer {
 // Returns whether a message reports what became of another one, such as a bounce or a reading confirmation.
 bool IsReport(const TRFCMessage& message);
 
+// Returns whether the author is a program that takes no answers. Reports such as bounces do not count.
+bool IsFromNoReplyAddress(const TRFCMessage& message);
+
 // Returns false for mail from programs and mailing lists, for reports, for no-reply senders (RFC 3834), and
 // for what the server takes for spam. Call it before every reply or confirmation that the user did not
 // request.
