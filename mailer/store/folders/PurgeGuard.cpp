@@ -48,6 +48,11 @@ bool IsClockFarAhead(const MailStore& store) {
 
 void NoteEndOfRun(MailStore& store) { NoteTime(store.Root(), store.Context().clock.NowSeconds()); }
 
+std::optional<std::chrono::sys_seconds> FindEndOfLastRun(const MailStore& store) {
+    const std::int64_t ended = store.Root().Get(kLastRunEnded);
+    return ended == 0 ? std::nullopt : std::optional(std::chrono::sys_seconds(std::chrono::seconds(ended)));
+}
+
 bool IsClockFarAheadOfLastCheck(TUser& account) {
     const std::chrono::sys_seconds now = account.Context().clock.NowSeconds();
     const std::chrono::sys_seconds last(std::chrono::seconds(account.Get(kLastRunEnded)));

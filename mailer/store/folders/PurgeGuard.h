@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "core/Property.h"
@@ -20,6 +21,8 @@ bool IsClockFarAhead(const MailStore& store);
 void NoteEndOfRun(MailStore& store);
 // The same for messages on a POP3 server, compared with the last call for this account. Any thread.
 bool IsClockFarAheadOfLastCheck(TUser& account);
+// Returns nothing if no run has ended yet.
+std::optional<std::chrono::sys_seconds> FindEndOfLastRun(const MailStore& store);
 
 namespace FolderProperty {
 inline constexpr Property<std::string> LastPurge{391, "LastPurge"}; // See PurgeNote.

@@ -114,8 +114,11 @@ void NotepadFeature::ToggleSmartPad(TSmartJox::Page page) {
 
 void NotepadFeature::PurgeAndBackupEvents() {
     const bool purges = services_.settings.Get<"PurgeCompletedEvents">() && !IsClockFarAhead(services_.store);
-    const EventTime since = context_.Now() - std::chrono::days(std::max(
-                                                 0, services_.settings.Get<"PurgeCompletedEventsAfter">()));
+    EventTime since = context_.Now() -
+                      std::chrono::days(std::max(0, services_.settings.Get<"PurgeCompletedEventsAfter">()));
+    // If the clock is only weeks ahead, what has seemingly been completed since the last run is still to
+    // come.
+    if (const auto ended = FindEndOfLastRun(services_.store)) since = std::min(since, ToEventTime(*ended));
     const auto work = [&events = context_.events, purges, since, week = context_.week] {
         return events.PurgeAndBackupEvents(
             [&](const TTimeTemplate& event) { return purges && IsCompleted(event, since, week); });
