@@ -733,6 +733,25 @@ TEST_F(Controls, WhatIsTypedAfterAMenuGoesToTheNewWindow) {
     EXPECT_EQ(mail.text(), u"d");
 }
 
+// A message window may close as soon as its message is answered.
+TEST_F(Controls, WhatIsTypedGoesToTheNewWindowAlsoIfTheEarlierOneCloses) {
+    WindowInput::Install();
+    QLineEdit list, message, question, mail;
+    for (QWidget* window : {&list, &message}) ASSERT_TRUE(Activate(*window));
+    const int request = KeepKeys();
+    message.close();
+    ASSERT_TRUE(Activate(list));
+    QTest::keyClick(list.windowHandle(), Qt::Key_A);
+    ASSERT_TRUE(Activate(question));
+    QTest::keyClick(question.windowHandle(), Qt::Key_B);
+    mail.show();
+    OfferKeptKeys(request);
+    PassKeysTo(mail);
+    EXPECT_EQ(list.text(), u"");
+    EXPECT_EQ(question.text(), u"b");
+    EXPECT_EQ(mail.text(), u"a");
+}
+
 TEST_F(Controls, AWindowGetsTheFocusThatAMenuGivesBack) {
     WindowInput::Install();
     QWidget owner, opened;

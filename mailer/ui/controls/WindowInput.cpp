@@ -179,6 +179,7 @@ private:
 struct KeptKeys {
     int request = 0;
     QPointer<const QWindow> window; // where they are pressed
+    Windows others;                 // where they arrive if that one has closed
     QDeadlineTimer end;
     std::vector<std::unique_ptr<QEvent>> keys = {};
     bool isOffered = false; // See OfferKeptKeys.
@@ -190,7 +191,10 @@ bool KeepKey(const QWindow& window, QKeyEvent& key) {
     if (!theKeptKeys || theKeptKeys->end.hasExpired() || IsModifier(key)) return false;
     // If the user has chosen the command in a menu, the keys were sent to it before it closed.
     const bool isClosedMenu = window.type() == Qt::Popup && !window.isVisible();
-    if (theKeptKeys->window != &window && !isClosedMenu) return false;
+    // A message window may close when it is answered, and a question about the answer has closed before.
+    const bool isOpen = theKeptKeys->window && theKeptKeys->window->isVisible();
+    const bool isExpected = isOpen ? theKeptKeys->window == &window : theKeptKeys->others.contains(&window);
+    if (!isExpected && !isClosedMenu) return false;
     key.accept();
     // The key that has asked for the window.
     const bool isHeld = theKeptKeys->keys.empty() && (key.isAutoRepeat() || IsKeyRepeated());
@@ -669,7 +673,8 @@ int KeepKeys() {
     if (TypingGuard::IsTypingElsewhere(nullptr)) return 0;
     // While a menu closes, no window has the focus.
     const QWidget* active = QApplication::activeWindow();
-    theKeptKeys = {++latest, active ? active->windowHandle() : nullptr, QDeadlineTimer(kPreparation)};
+    theKeptKeys = {++latest, active ? active->windowHandle() : nullptr, VisibleWindows(),
+                   QDeadlineTimer(kPreparation)};
     return latest;
 }
 
