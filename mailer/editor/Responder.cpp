@@ -660,17 +660,21 @@ bool Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
     }
     CopyMessages(&services_.window.Widget(), feature_.Context(), std::move(originals),
                  MessageCopy::Attachments::Keep,
-                 [this, account = Ref(&account), quoted, wish,
+                 [this, account = Ref(&account), quoted, wish, keys = KeepKeys(),
                   asked = std::chrono::steady_clock::now()](Result<CopiedMessages> copies) {
-                     if (!copies) return ShowError(ActiveOwner(), copies.error());
-                     const auto open = [this, account, quoted, wish,
+                     if (!copies) {
+                         DropKeptKeys(keys);
+                         return ShowError(ActiveOwner(), copies.error());
+                     }
+                     const auto open = [this, account, quoted, wish, keys,
                                         copies = *copies](const Ref<TMsgContent>& original) {
                          if (!services_.store.Accounts().FindByNumber(account->Number())) return;
+                         OfferKeptKeys(keys);
                          TMsgEditor* editor = FillEditor(*account, quoted, original, wish, copies);
                          if (editor && !copies.stillEncrypted.empty())
                              WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
                      };
-                     lookup_.Load(quoted, open, true, {}, asked, CompleteText);
+                     lookup_.Load(quoted, open, true, [keys] { DropKeptKeys(keys); }, asked, CompleteText);
                  });
     return true;
 }

@@ -3461,6 +3461,21 @@ TEST_F(MessageEditor, KeepsWhatWasTypedWhileAServerIsSlowToSave) {
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
+TEST_F(MessageEditor, WhatIsTypedAtOnceAfterForwardReachesItsFields) {
+    const MessageId letter = Receive(kLetter);
+    QWindow* list = program->Window().windowHandle();
+    program->Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return program->Window().isActiveWindow(); }));
+    editors->Respond(Response::ForwardAsAttachment, {letter}, {});
+    for (const char key : std::string_view("bob@x.org\t\t!")) // No other events are served between them.
+        qt_handleKeyEvent(list, QEvent::KeyPress, QTest::asciiToKey(key), {}, QString(QLatin1Char(key)),
+                          false);
+    const Draft draft = Newest().GetDraft();
+    EXPECT_EQ(draft.Get("To"), "bob@x.org");
+    EXPECT_EQ(draft.Get("CC"), "");
+    EXPECT_THAT(draft.Get("Subject"), HasSubstr("!"));
+}
+
 // A local Outbox waits, too, while sent mail moves from there to a slow server.
 TEST_F(MessageEditor, KeepsWhatWasTypedWhileTheOutboxIsHeldUp) {
     services->settings.Set<"Editor/Autosave">(3600);

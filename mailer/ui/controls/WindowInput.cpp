@@ -692,6 +692,8 @@ void PassKeysTo(QWidget& window) {
         const std::optional<KeptKeys> kept = std::exchange(theKeptKeys, std::nullopt);
         WayBack::Cancel(); // It would lead the keys to the window that was opened before.
         if (theInput && !kept->keys.empty()) theInput->pressedIn_ = opened;
+        // Otherwise Tab would not lead from one field to the next, and the subject could become a recipient.
+        if (!kept->keys.empty()) SetActive(*opened);
         for (const std::unique_ptr<QEvent>& key : kept->keys)
             if (IsForText(*opened, static_cast<const QKeyEvent&>(*key)))
                 QCoreApplication::sendEvent(opened, key.get());
