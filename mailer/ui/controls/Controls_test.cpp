@@ -752,6 +752,30 @@ TEST_F(Controls, WhatIsTypedGoesToTheNewWindowAlsoIfTheEarlierOneCloses) {
     EXPECT_EQ(mail.text(), u"a");
 }
 
+// A space would press the button.
+TEST_F(Controls, ADialogGetsNothingOfWhatWaitsForTheNewWindow) {
+    WindowInput::Install();
+    TypingGuard::Install();
+    QWidget list;
+    ASSERT_TRUE(Activate(list));
+    const int request = KeepKeys();
+    const auto press = [](const QWidget& window, char key) {
+        qt_handleKeyEvent(window.windowHandle(), QEvent::KeyPress, QTest::asciiToKey(key), {},
+                          QString(QLatin1Char(key)), false);
+    };
+    press(list, 'a');
+    QDialog progress;
+    QPushButton cancel(&progress);
+    ASSERT_TRUE(Activate(progress));
+    press(progress, ' ');
+    EXPECT_FALSE(cancel.isDown());
+    QLineEdit mail;
+    mail.show();
+    OfferKeptKeys(request);
+    PassKeysTo(mail);
+    EXPECT_EQ(mail.text(), u"a ");
+}
+
 TEST_F(Controls, AWindowGetsTheFocusThatAMenuGivesBack) {
     WindowInput::Install();
     QWidget owner, opened;

@@ -18,6 +18,7 @@
 #include <memory>
 
 #include "ui/base/Desktop.h"
+#include "ui/controls/WindowInput.h"
 
 namespace mailer {
 namespace {
@@ -157,6 +158,14 @@ void TypingGuard::TreatKeyAsCommand() {
     theGuard->handling_ = Handling::Key;
     QTimer::singleShot(0, theGuard, [] { theGuard->handling_ = Handling::Other; });
     theGuard->sinceTyping_.invalidate();
+}
+
+void TypingGuard::ContinueIn(QWindow& window) {
+    if (!theGuard) return;
+    std::erase_if(theGuard->newcomers_, [&](const Newcomer& each) { return each.window == &window; });
+    theGuard->typedIn_ = &window;
+    theGuard->handling_ = Handling::Other;
+    theGuard->sinceTyping_.start();
 }
 
 bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
@@ -332,6 +341,11 @@ bool TypingGuard::PassOn(const QWindow& window, const QEvent& event) {
         // After a pause, the user may have seen the window and be typing the password that it asks for.
         if (!FollowsWithin(newcomer->pause / 2, event) && AsksForSecret(window)) newcomer->passesOn = false;
         if (!newcomer->passesOn) return Drop(event);
+    }
+    if (event.type() == QEvent::KeyPress && typedIn_ && AreKeysKept(*typedIn_)) {
+        const std::unique_ptr<QEvent> copy(event.clone());
+        QCoreApplication::sendEvent(typedIn_, copy.get());
+        return true;
     }
     const QWidget* old = typedIn_ && typedIn_->isVisible() ? WidgetOf(typedIn_) : nullptr;
     QWidget* text = old ? old->focusWidget() : nullptr; // Tab may have moved it.

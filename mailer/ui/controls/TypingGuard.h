@@ -48,6 +48,10 @@ public:
     // line. What is typed next is meant for that window.
     static void TreatKeyAsCommand();
 
+    // Call this when the user is typing a text that belongs to this window, or to one that is about to open
+    // from it.
+    static void ContinueIn(QWindow& window);
+
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 

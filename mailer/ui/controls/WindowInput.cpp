@@ -187,18 +187,14 @@ struct KeptKeys {
 std::optional<KeptKeys> theKeptKeys;
 
 // Returns whether the key is one of them.
-bool KeepKey(const QWindow& window, QKeyEvent& key) {
-    if (!theKeptKeys || theKeptKeys->end.hasExpired() || IsModifier(key)) return false;
-    // If the user has chosen the command in a menu, the keys were sent to it before it closed.
-    const bool isClosedMenu = window.type() == Qt::Popup && !window.isVisible();
-    // A message window may close when it is answered, and a question about the answer has closed before.
-    const bool isOpen = theKeptKeys->window && theKeptKeys->window->isVisible();
-    const bool isExpected = isOpen ? theKeptKeys->window == &window : theKeptKeys->others.contains(&window);
-    if (!isExpected && !isClosedMenu) return false;
+bool KeepKey(QWindow& window, QKeyEvent& key) {
+    if (IsModifier(key) || !AreKeysKept(window)) return false;
     key.accept();
     // The key that has asked for the window.
     const bool isHeld = theKeptKeys->keys.empty() && (key.isAutoRepeat() || IsKeyRepeated());
-    if (key.type() == QEvent::KeyPress && !isHeld) theKeptKeys->keys.emplace_back(key.clone());
+    if (key.type() != QEvent::KeyPress || isHeld) return true;
+    theKeptKeys->keys.emplace_back(key.clone());
+    TypingGuard::ContinueIn(window); // A dialog that comes up meanwhile must not get the rest.
     return true;
 }
 
@@ -438,12 +434,12 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (watched->isWindowType()) {
         // The browser's view has an off-screen window, which gets the key once more. So does a closed menu.
         if (!static_cast<const QWindow*>(watched)->handle())
-            return KeepKey(static_cast<const QWindow&>(*watched), key);
+            return KeepKey(static_cast<QWindow&>(*watched), key);
         if (IsHeldForAnother(static_cast<QWindow&>(*watched), key)) {
             key.accept();
             return true;
         }
-        if (KeepKey(static_cast<const QWindow&>(*watched), key) ||
+        if (KeepKey(static_cast<QWindow&>(*watched), key) ||
             WayBack::Redirect(static_cast<const QWindow&>(*watched), key))
             return true;
         if (IsSentTwice(static_cast<const QWindow&>(*watched), key) ||
@@ -678,6 +674,15 @@ int KeepKeys() {
     return latest;
 }
 
+bool AreKeysKept(const QWindow& window) {
+    if (!theKeptKeys || theKeptKeys->end.hasExpired()) return false;
+    // If the user has chosen the command in a menu, the keys were sent to it before it closed.
+    if (window.type() == Qt::Popup && !window.isVisible()) return true;
+    // A message window may close when it is answered, and a question about the answer has closed before.
+    const bool isOpen = theKeptKeys->window && theKeptKeys->window->isVisible();
+    return isOpen ? theKeptKeys->window == &window : theKeptKeys->others.contains(&window);
+}
+
 void OfferKeptKeys(int request) {
     if (theKeptKeys && theKeptKeys->request == request) theKeptKeys->isOffered = true;
 }
@@ -691,9 +696,13 @@ void PassKeysTo(QWidget& window) {
     if (theKeptKeys && theKeptKeys->isOffered) {
         const std::optional<KeptKeys> kept = std::exchange(theKeptKeys, std::nullopt);
         WayBack::Cancel(); // It would lead the keys to the window that was opened before.
-        if (theInput && !kept->keys.empty()) theInput->pressedIn_ = opened;
-        // Otherwise Tab would not lead from one field to the next, and the subject could become a recipient.
-        if (!kept->keys.empty()) SetActive(*opened);
+        if (!kept->keys.empty()) {
+            if (theInput) theInput->pressedIn_ = opened;
+            // Otherwise Tab would not lead from one field to the next, and the subject could become a
+            // recipient.
+            SetActive(*opened);
+            TypingGuard::ContinueIn(*opened);
+        }
         for (const std::unique_ptr<QEvent>& key : kept->keys)
             if (IsForText(*opened, static_cast<const QKeyEvent&>(*key)))
                 QCoreApplication::sendEvent(opened, key.get());

@@ -150,6 +150,8 @@ int KeepKeys();
 // Call this when the window is about to open. Only from then on does PassKeysTo hand over the keys, because
 // what is written to one person must not get into another message that opens first.
 void OfferKeptKeys(int request);
+// Returns whether keys that are pressed in this window wait for another one.
+bool AreKeysKept(const QWindow& window);
 // Call this when the window has been opened or can't be.
 void DropKeptKeys(int request);
 
