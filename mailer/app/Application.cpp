@@ -329,6 +329,7 @@ void Application::Begin() {
         window_->Commands().FindProperty("AccountFetchAll"_id)->Fire();
     }
     StartSelfTests();
+    CompactOutboxes(*services_); // Reopened editors have found their stored versions by now.
     commandLine_->Start({.runSwitch = [this](std::string_view line) { RunSwitch(line); },
                          .takeFiles =
                              [this](const std::vector<fs::path>& files) {

@@ -43,6 +43,15 @@ QPointer<TProgressForm> ShowProgress(Services& services, TextId text, TProgressF
     return form;
 }
 
+// Every saved version of a message, and every sent one, leaves its text in the Outbox's file. But where the
+// user's deletions only mark messages, they must remain to be undeleted. Asking for the target would create a
+// missing Trash, as for a common folder with this name.
+bool IsUsedOutbox(const TMailFolder& folder) {
+    return folder.GetStandardFolder() == StandardFolder::Outbox && !folder.IsImap() &&
+           folder.Handle()->GetDeletedCount() > 0 && folder.Tree().Trash() &&
+           folder.GetDeleteTarget().mode != DeleteMode::MarkOnly;
+}
+
 }
 
 ExitControl::ExitControl(Services& services, CommandLineQueue& commandLine, Handlers handlers)
@@ -205,13 +214,7 @@ void ProcessFoldersOnExit(Services& services) {
         const FolderTree& tree = services.store.Folders(*account);
         for (TMailFolder* folder : tree.All()) {
             const bool purges = folder->Get(FolderProperty::PurgeInMaintenance);
-            // Every saved version of a message, and every sent one, leaves its text in the Outbox's file. But
-            // where the user's deletions only mark messages, they must remain to be undeleted. Asking for the
-            // target would create a missing Trash, as for a common folder with this name.
-            const bool isUsedOutbox = folder->GetStandardFolder() == StandardFolder::Outbox &&
-                                      !folder->IsImap() && folder->Handle()->GetDeletedCount() > 0 &&
-                                      tree.Trash() && folder->GetDeleteTarget().mode != DeleteMode::MarkOnly;
-            if (isUsedOutbox || account->Get(AccountProperty::CompressOnExit) ||
+            if (IsUsedOutbox(*folder) || account->Get(AccountProperty::CompressOnExit) ||
                 folder->Get(FolderProperty::CompressInMaintenance))
                 folders[purges ? kPurgeCompress : kCompress].push_back(folder);
             else if (purges)
@@ -256,6 +259,17 @@ void ProcessFoldersOnExit(Services& services) {
         form->Updater());
     loop.exec();
     if (form) form->Finish();
+}
+
+void CompactOutboxes(Services& services) {
+    std::vector<TMailFolder*> outboxes;
+    for (const Ref<TUser>& account : services.store.Accounts().All()) {
+        TMailFolder* outbox = account->IsAvailable() ? services.store.Folders(*account).Outbox() : nullptr;
+        if (outbox && IsUsedOutbox(*outbox)) outboxes.push_back(outbox);
+    }
+    if (outboxes.empty()) return; // An empty list would mean all folders.
+    if (auto actions = services.jobs.CreateFolderActions(FolderJob::kCompressIfWasteful, outboxes, false))
+        services.jobs.Run(std::move(*actions));
 }
 
 }

@@ -628,6 +628,30 @@ TEST_F(FolderTools, TheExitFreesTheSpaceOfWhatHasLeftTheTrashOrTheOutbox) {
     EXPECT_FALSE(common.Trash());
 }
 
+// The end of the desktop's session leaves no time for that.
+TEST(OutboxAtTheStart, FreesTheSpaceOfLargeMessagesThatHaveLeftIt) {
+    const TestFolder home;
+    MessageNumber draft = 0;
+    for (const bool isNextStart : {false, true}) {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        Services& services = program.Run().GetServices();
+        const Ref<TUser> ann =
+            isNextStart ? services.store.Accounts().All().front() : *services.store.AddAccount("Ann");
+        const Ref<FolderHandle> outbox = services.store.Folders(*ann).Outbox()->Handle();
+        if (isNextStart) {
+            program.Run().Begin();
+            EXPECT_TRUE(Soon([&] { return fs::file_size(outbox->BaseFile()) < 1'000'000; }));
+            EXPECT_EQ((*outbox->OpenBase()->GetMessage(draft))->Subject(), "draft");
+            continue;
+        }
+        const auto sent = outbox->OpenBase()->AddMessage(
+            NewMessage::FromBytes("Subject: sent\r\n\r\n" + std::string(12'000'000, 'x')));
+        draft = *outbox->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: draft\r\n\r\ntext"));
+        ASSERT_TRUE(outbox->OpenBase()->Change({&*sent, 1}, {.setFlags = MessageFlag::Deleted}));
+    }
+}
+
 TEST_F(FolderTools, AFolderTakesNoSenderAlongToAnotherAccount) {
     ann->Set(AccountProperty::FromAddress, "ann@mail.test");
     const Ref<TUser> bob = *services->store.AddAccount("Bob");

@@ -21,6 +21,8 @@ namespace mailer {
 namespace FolderJob {
 inline constexpr std::string_view kScanFilter = "scan.filter";
 inline constexpr std::string_view kCompress = "compress";
+// Only if that frees much space, and more than the remaining messages take.
+inline constexpr std::string_view kCompressIfWasteful = "compress.if.wasteful";
 inline constexpr std::string_view kPurge = "purge";
 inline constexpr std::string_view kPurgeCompress = "purge.compress";
 inline constexpr std::string_view kEmpty = "empty";

@@ -20,6 +20,7 @@ using DeleteHow = MailActions::DeleteHow;
 
 constexpr int kLocalSuitability = 10;
 constexpr std::string_view kIndent = "\n     ";
+constexpr std::uint64_t kMuchWaste = 10'000'000; // bytes
 
 // Visits the selected messages until `visit` returns false or the job is stopped.
 Status Walk(Job& job, FolderHandle& folder, const RowSelection& selection,
@@ -74,6 +75,16 @@ Status Compact(Job& job, FolderHandle& folder, bool reportNoGain) {
 }
 
 Status Compress(Job& job, FolderHandle& folder) { return Compact(job, folder, true); }
+
+Status CompressIfWasteful(Job& job, FolderHandle& folder) {
+    std::uint64_t needed = kMuchWaste;
+    const Status walked = Walk(job, folder, {}, [&](const MessageRow& row) {
+        needed += 2 * std::uint64_t{row.Record().size};
+        return true;
+    });
+    if (!walked || job.MustStop() || folder.OpenBase()->GetBaseSize() < needed) return walked;
+    return Compact(job, folder, false);
+}
 
 // The folder is compacted only if the step removed all that it wanted to.
 Job::Step ThenCompress(Job::Step step) {
@@ -321,9 +332,13 @@ constexpr struct {
     std::string_view name;
     Status (*run)(Job&, FolderHandle&);
 } kJobsThatChangeNoMessage[] = {
-    {FolderJob::kScanFilter, ScanFilter},         {FolderJob::kCompress, Compress},
-    {FolderJob::kSearchReply, SearchReply},       {FolderJob::kSearchReplied, SearchReplied},
-    {FolderJob::kCheckIntegrity, CheckIntegrity}, {FolderJob::kConvertIndex, ConvertIndex},
+    {FolderJob::kScanFilter, ScanFilter},
+    {FolderJob::kCompress, Compress},
+    {FolderJob::kSearchReply, SearchReply},
+    {FolderJob::kSearchReplied, SearchReplied},
+    {FolderJob::kCheckIntegrity, CheckIntegrity},
+    {FolderJob::kConvertIndex, ConvertIndex},
+    {FolderJob::kCompressIfWasteful, CompressIfWasteful},
 };
 
 }
