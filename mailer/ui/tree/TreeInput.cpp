@@ -85,7 +85,7 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
         case Qt::Key_Return:
         case Qt::Key_Enter:
             if (nodes_->HasChildren(focused)) {
-                nodes_->IsExpanded(focused) ? nodes_->Collapse(focused) : nodes_->Expand(focused);
+                ToggleExpanded(focused);
                 return true;
             }
             // If nothing is connected, the key goes to the dialog's default button.
@@ -230,10 +230,16 @@ void TXTreeView::ToggleCheck(TreeNode node, Qt::KeyboardModifiers keys) {
     emit CheckClicked();
 }
 
+void TXTreeView::ToggleExpanded(TreeNode node) {
+    ExpectMove();
+    nodes_->IsExpanded(node) ? nodes_->Collapse(node) : nodes_->Expand(node);
+}
+
 void TXTreeView::ClickCaption(int columnId, Qt::KeyboardModifiers keys) {
     emit HeaderClicked(columnId);
-    if (options_ & xtoHeaderClickSort && (!allowSort || allowSort(columnId)))
-        columns_->HeaderClickSort(columnId, keys, options_ & xtoMultiSort);
+    if (!(options_ & xtoHeaderClickSort) || (allowSort && !allowSort(columnId))) return;
+    ExpectMove();
+    columns_->HeaderClickSort(columnId, keys, options_ & xtoMultiSort);
 }
 
 // Mouse
@@ -261,7 +267,7 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     clickEnd_.setRemainingTime(kLongestClick);
     if (hit.part == TreePart::CheckBox) return; // on release
     if (hit.part == TreePart::Expander && event->button() == Qt::LeftButton) {
-        nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);
+        ToggleExpanded(hit.node);
     } else if (nodes_->IsMultiSelect() && nodes_->IsSelected(hit.node)) {
         press_.selectLater = event->button() == Qt::LeftButton;
         // With Shift, a range begins at the row that has the focus now.
@@ -298,8 +304,7 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
     const Press press = std::exchange(press_, {});
     const TreeNode node = FindPressed(press);
     if (press.isDouble) {
-        if (nodes_->HasChildren(node) && columns_->AllowDblClickExpand())
-            nodes_->IsExpanded(node) ? nodes_->Collapse(node) : nodes_->Expand(node);
+        if (nodes_->HasChildren(node) && columns_->AllowDblClickExpand()) ToggleExpanded(node);
         if (nodes_->IsValidNode(node)) emit ItemActivated(node, columns_->GetColumnKey(press.hit.column));
         return;
     }

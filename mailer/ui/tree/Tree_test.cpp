@@ -320,6 +320,10 @@ TEST_F(TreeView, AClickMeetsTheRowThatTheUserSaw) {
     view.verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
     press(third);
     EXPECT_EQ(Selected(), "3") << "The user has scrolled.";
+    view.Nodes().AddChild(view.Nodes().RowToNode(view.TopRow()), NodeData(0));
+    press({1, first.y()});
+    press((first + third) / 2);
+    EXPECT_EQ(Selected(), "2") << "The user has expanded the row above.";
 }
 
 TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {

@@ -54,8 +54,9 @@ TXTreeView::TXTreeView(QWidget* parent)
     viewport()->setAcceptDrops(true);
     viewport()->setBackgroundRole(QPalette::Base);
     // The value changes after this signal. At the end of the list it stays the same.
-    connect(verticalScrollBar(), &QAbstractSlider::actionTriggered, this,
-            [this, bar = verticalScrollBar()] { userScrolled_ |= bar->sliderPosition() != bar->value(); });
+    connect(verticalScrollBar(), &QAbstractSlider::actionTriggered, this, [this, bar = verticalScrollBar()] {
+        if (bar->sliderPosition() != bar->value()) ExpectMove();
+    });
     SetNodes(std::make_unique<TXTVNodes>());
     SetColumns(std::make_unique<TBagColumns>());
 }
@@ -198,9 +199,9 @@ void TXTreeView::RestoreRows() {
 }
 
 void TXTreeView::RememberSight() {
-    // The user expects what was scrolled into view.
-    if (std::exchange(userScrolled_, false)) sights_.clear();
     const bool isNew = std::exchange(isSightNew_, false);
+    // After their own action, users click on what they expect there.
+    if (isNew && !std::exchange(expectedMove_, {}).hasExpired()) sights_.clear();
     if (sights_.empty() || (isNew && !sights_.back().rows.empty())) {
         if (sights_.size() == kSights) sights_.erase(sights_.begin());
         sights_.push_back({.since = std::chrono::steady_clock::now()});

@@ -202,6 +202,7 @@ private:
     friend class TXTVColumns;
 
     static constexpr int kIndentStep = 16;
+    static constexpr int kLongestMove = 1000; // ms until the rows of a large folder are sorted
 
     // A row to keep in place, and how many rows below the top it was.
     struct Anchor {
@@ -253,6 +254,9 @@ private:
     void RememberRows();
     void RestoreRows();
     void RememberSight();
+    // Call this before the user moves rows by scrolling, expanding or sorting. GetClicked then returns what
+    // is there afterwards, without the time to respond that a change by the program needs.
+    void ExpectMove() { expectedMove_.setRemainingTime(kLongestMove); }
     int SpareWidthOf(int column) const;
     int CheckWidth() const;
     int AutoIndentWidth() const;
@@ -286,6 +290,7 @@ private:
     bool HandleKey(QKeyEvent& event);
     bool QuickSearch(const QString& typed);
     void ToggleCheck(TreeNode node, Qt::KeyboardModifiers keys);
+    void ToggleExpanded(TreeNode node);
     void ClickCaption(int columnId, Qt::KeyboardModifiers keys);
     void SetHot(const TreeHit& hit);
     bool IsHotTracked(Qt::KeyboardModifiers keys) const;
@@ -326,9 +331,9 @@ private:
         Anchor top, focused;
     } anchors_;
 
-    std::vector<Sight> sights_; // the last one is on the screen
-    bool isSightNew_ = false;   // Rows have been added, removed or moved since.
-    bool userScrolled_ = false; // since the last painting
+    std::vector<Sight> sights_;   // the last one is on the screen
+    bool isSightNew_ = false;     // Rows have been added, removed or moved since.
+    QDeadlineTimer expectedMove_; // See ExpectMove. Expired as soon as the rows have moved.
 
     Press press_;
     QDeadlineTimer clickEnd_; // If the button is released before, it was a click.
