@@ -1179,13 +1179,13 @@ TEST_F(Controls, AClickAddsNoAccentOfADeadKey) {
     TypingGuard::Install();
     QLineEdit line;
     ASSERT_TRUE(Activate(line));
-    for (const char* committed : {"é", ""}) { // as GNOME sends them
-        QInputMethodEvent event(QString::fromUtf8(*committed ? "´" : ""), {});
+    for (const char* committed : {"ž", ""}) { // as GNOME sends them
+        QInputMethodEvent event(QString::fromUtf8(*committed ? "ˇ" : ""), {});
         event.setCommitString(QString::fromUtf8(committed));
         QCoreApplication::sendEvent(&line, &event);
     }
     QTest::mouseClick(line.windowHandle(), Qt::LeftButton);
-    EXPECT_EQ(line.text().toStdString(), "é");
+    EXPECT_EQ(line.text().toStdString(), "ž");
 }
 
 TEST_F(Controls, ALetterAnswersAQuestionThatTheTitleBarHasOpened) {

@@ -97,9 +97,11 @@ bool HasText(const QInputMethodEvent& event) {
 }
 
 // GNOME also shows the accent of a dead key as a text that is being composed. It is no word, and may still be
-// shown after its letter.
+// shown after its letter. Some accents, such as the caron, count as letters.
 bool HasLetter(const QString& text) {
-    return std::ranges::any_of(text, [](QChar c) { return c.isLetter() || c.isSurrogate(); });
+    return std::ranges::any_of(text, [](QChar c) {
+        return (c.isLetter() && c.category() != QChar::Letter_Modifier) || c.isSurrogate();
+    });
 }
 
 const QWidget* WidgetOf(const QWindow* window) {
