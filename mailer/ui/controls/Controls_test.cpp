@@ -1076,6 +1076,31 @@ TEST_F(Controls, ANewWindowTakesTextAfterAPauseEvenIfAllKeysHaveTheSameTime) {
     EXPECT_EQ(question.text(), u"c");
 }
 
+// An input method may go on with the word in the new window.
+TEST_F(Controls, NoPasswordFollowsTheWordThatIsBeingComposed) {
+    TypingGuard::Install();
+    QLineEdit text;
+    QDialog question;
+    QLineEdit password(&question);
+    password.setEchoMode(QLineEdit::Password);
+    const auto compose = [](QLineEdit& field, const char* composed, const char* committed) {
+        QInputMethodEvent event(QString::fromLatin1(composed), {});
+        event.setCommitString(QString::fromLatin1(committed));
+        QCoreApplication::sendEvent(&field, &event);
+    };
+    ASSERT_TRUE(Activate(text));
+    compose(text, "n", "");
+    ASSERT_TRUE(Activate(question));
+    compose(password, "ni", "");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !TypingGuard::IsTypingElsewhere(question.windowHandle()); }));
+    compose(password, "nis", "");
+    compose(password, "", "nise");
+    EXPECT_EQ(text.text(), u"ni");
+    EXPECT_EQ(password.text(), u"");
+    compose(password, "", "secret");
+    EXPECT_EQ(password.text(), u"secret");
+}
+
 // Otherwise a double click on "Send" would delete a message in the window below.
 TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     TypingGuard::Install();

@@ -264,6 +264,10 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
                 input.commitString() == committed_ && !sinceCommit_.hasExpired(kRepeatTime.count()))
                 return true;
             if (HasText(input)) committed_.clear();
+            if (isComposing_ && window && window != typedIn_ && AsksForSecret(*window) && EndsOldWord()) {
+                isComposing_ = !input.preeditString().isEmpty();
+                return true;
+            }
             const bool isForNobody = !window || (!HasText(input) && !isComposing_);
             // What was begun for the old text is finished there, however long the user takes to choose.
             if (isForNobody || (!Refuses(*window, input) && (!isComposing_ || window == typedIn_))) {
@@ -358,6 +362,19 @@ bool TypingGuard::PassOn(const QWindow& window, const QEvent& event) {
     NoteTime(event);
     const std::unique_ptr<QEvent> copy(event.clone());
     QCoreApplication::sendEvent(text, copy.get());
+    return true;
+}
+
+// Under GNOME, an input method goes on with the word of the old text in a field for a password. So after a
+// pause, the rest of the word may be the password, and nobody gets it.
+bool TypingGuard::EndsOldWord() {
+    if (composition_.isEmpty()) return true; // It has ended before.
+    if (IsTypingWithin(std::max(kPause / 2, rhythm_))) return false;
+    const QScopedValueRollback pause(sinceTyping_);
+    QInputMethodEvent event;
+    event.setCommitString(std::exchange(composition_, {}));
+    if (composer_) QCoreApplication::sendEvent(composer_, &event);
+    QApplication::beep();
     return true;
 }
 

@@ -66,6 +66,9 @@ private:
     // it.
     bool PassOn(const QWindow& window, const QEvent& event);
     bool Drop(const QEvent& event);
+    // Returns whether what an input method is composing no longer belongs to the old text. That one keeps
+    // what it has got.
+    bool EndsOldWord();
     void NoteKey(QWindow& window, const QKeyEvent& key);
     void NoteTyping(QWindow& window, const QEvent& event);
     void NoteTime(const QEvent& event);
