@@ -932,6 +932,41 @@ TEST_P(WithRights, ASharedFolderThatHasToStayIsFoundBeforeItIsEmptied) {
     EXPECT_THAT(engine->Run(MakeCheckDeletionTask({"Archive", "Work"})).error().text, HasSubstr("\"Work\""));
 }
 
+class AfterAMove : public Provider {};
+INSTANTIATE_TEST_SUITE_P(Profiles, AfterAMove, ::testing::Values("small"));
+
+// The provider's new machine calls folders otherwise and numbers the messages anew, but all folders have the
+// same UIDVALIDITY as before.
+TEST_P(AfterAMove, SentMailThatGotLostThereStaysHere) {
+    Other(R"(
+add('INBOX', 'a', 'b'); add('INBOX.Sent', 'c', 'd')
+for box in mailboxes:
+    for entry in box.entries: entry.message.date -= 3600 * entry.uid
+)");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    ASSERT_EQ(Synced(*engine->Tree().Sent()), "c: d:");
+    Other(R"(
+leave()
+find_mailbox('INBOX.Sent').name = 'INBOX.Sent Items'
+find_mailbox('INBOX.Trash').name = 'INBOX.Deleted Items'
+for box in mailboxes:
+    box.entries.reverse()
+    for uid, entry in enumerate(box.entries, 1): entry.uid = uid
+find_mailbox('INBOX.Sent Items').entries.pop()
+come_back()
+)");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(Synced(*engine->Tree().Sent()), "d:");
+    const TMailFolder* kept = engine->Tree().FindByPath("Sent.1");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "c:");
+
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    EXPECT_TRUE(Move(Inbox(), *engine->Tree().Trash(), "a").AllDone());
+    EXPECT_EQ(OnServer("INBOX.Deleted Items"), "a:");
+}
+
 class OnTheRoad : public Provider {
 protected:
     void SetUp() override {
