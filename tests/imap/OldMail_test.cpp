@@ -229,7 +229,7 @@ TEST_P(ImapOldMail, AReplacedMailboxIsNotNewAfterAKill) {
 }
 
 TEST_P(ImapOldMail, IsNotNewAfterAMoveThatLeavesNoTimesOfArrival) {
-    Mailbox("Box");
+    ASSERT_EQ(Synced(Mailbox("Box")), "");
     Other("add('Box', 'a', 'b')");
     ASSERT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box")), "a: b:");
     const std::string before = Filtered();
