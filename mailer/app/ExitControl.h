@@ -70,6 +70,7 @@ private:
 };
 
 // Compacts, purges and empties the folders whose settings ask for that at exit, under a progress window.
+// Local Outboxes are compacted without a setting.
 void ProcessFoldersOnExit(Services& services);
 // Compacts Outboxes in the background if that frees much space. Call it at the start: when the desktop's
 // session ends the program, ProcessFoldersOnExit does not run, and many users never exit in another way.
