@@ -51,6 +51,8 @@ TRFCAddressList AddressesAfterNames(const std::string& text) {
     if (text.find('<') != text.npos)
         for (const TRFCAddressItem& item : TRFCAddressList(text))
             if (!item.localPart.empty() && !item.domain.empty()) addresses.Add(item);
+    // Without a comma before it, a second address would get lost.
+    if (addresses.size() == 1 && text.find('@', text.find('>')) != text.npos) addresses.Clear();
     return addresses;
 }
 

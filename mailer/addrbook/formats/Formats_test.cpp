@@ -461,6 +461,7 @@ TEST(Entries, AnAddressMayHaveANameBeforeIt) {
         {"ann@x.org (work)", "ann@x.org (work)", "Ann <ann@x.org (work)>"},
         {"Ann <@x.org>", "Ann <@x.org>", "Ann <Ann <@x.org>>"}, // not to the postmaster
         {"ann@x.org, Bob <bob@x.org>", "ann@x.org, Bob <bob@x.org>", "Ann <ann@x.org>, Bob <bob@x.org>"},
+        {"Ann <ann@x.org> bob@x.org", "Ann <ann@x.org> bob@x.org", "Ann <Ann <ann@x.org> bob@x.org>"},
     };
     for (const auto& [typed, stored, recipient] : cases) {
         const TAddressItem contact("Ann", typed);
