@@ -204,7 +204,7 @@ void EditorStoring::TypingPaused() {
     // only text. What is being sent must not be opened by the next start.
     const bool isStoring = session_->GetState() == State::Storing && !isWaiting_;
     if (session_->IsBusy() && !isStoring) return;
-    // Nobody types in a message that is to leave, so one copy is enough, and may be large.
+    // The user cannot change a message that is to leave, so one copy is enough, and may be large.
     if ((isStoring && purpose_ >= Purpose::Queue) || !HasLargeAttachments(editor_))
         StartLocalCopy(UnsavedPlace::Account, [](bool) {});
 }

@@ -287,7 +287,7 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
         }
         Wish seen = wish;
         if (!seen.look) seen.look = LookOf(message);
-        // Those who have had to wait for the message may be doing something else by now.
+        // A user who has had to wait for the message may be doing something else by now.
         const int keys = index == 0 && !wish.quickReply && !wish.asked ? KeepKeys() : 0;
         lookup_.Load(
             message,

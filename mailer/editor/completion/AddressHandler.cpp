@@ -318,7 +318,7 @@ void TWAGAddrListHandler::RunCommand(HeaderButton button) {
 }
 
 // A click on Send, or its key, ends what an input method is composing, and the field completes the name.
-// Whoever goes on to another field sees the recipient there, but the message would leave at once.
+// A user who goes on to another field sees the recipient there, but Send would use it at once.
 bool TWAGAddrListHandler::IsUnseen(const QString& text) const {
     const TXTRichTextEditor* edit = owner_.Grid().Editor();
     if (unseen_.hasExpired() || text != shownText_ || !edit) return false;

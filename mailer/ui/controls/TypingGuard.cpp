@@ -32,7 +32,7 @@ constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
 constexpr milliseconds kSameKey(40);
 // A window that comes up within this time after a key can surprise the user, who may only be thinking.
 constexpr milliseconds kTypingTime(3000);
-// Nobody cancels a word with Esc and clicks within this time.
+// A user cannot cancel a word with Esc and click within this time.
 constexpr milliseconds kSameClick(50);
 // An input method may repeat a text that was committed within this time.
 constexpr milliseconds kRepeatTime(2000);
@@ -366,7 +366,7 @@ bool TypingGuard::PassOn(const QWindow& window, const QEvent& event) {
 }
 
 // Under GNOME, an input method goes on with the word of the old text in a field for a password. So after a
-// pause, the rest of the word may be the password, and nobody gets it.
+// pause, the rest of the word may be the password, and is dropped.
 bool TypingGuard::EndsOldWord() {
     if (composition_.isEmpty()) return true; // It has ended before.
     if (IsTypingWithin(std::max(kPause / 2, rhythm_))) return false;

@@ -35,7 +35,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
-constexpr std::chrono::milliseconds kRepetition(40);  // Nobody releases a key and presses it again so fast.
+constexpr std::chrono::milliseconds kRepetition(40);  // A user cannot press a key again so fast.
 constexpr std::chrono::seconds kPreparation(3); // After that, the user may have turned to something else.
 constexpr auto kShortcutKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
