@@ -765,6 +765,7 @@ TEST_F(Controls, ADialogGetsNothingOfWhatWaitsForTheNewWindow) {
     };
     press(list, 'a');
     QDialog progress;
+    progress.setModal(true);
     QPushButton cancel(&progress);
     ASSERT_TRUE(Activate(progress));
     press(progress, ' ');

@@ -200,11 +200,11 @@ bool KeepKey(QWindow& window, QKeyEvent& key) {
 
 // Returns whether the key is for the window's text. If it is a command, Qt would run it in the window that
 // still has the focus.
-bool IsForText(QWindow& window, const QKeyEvent& key) {
+bool IsForText(QObject& receiver, const QKeyEvent& key) {
     if (!(key.modifiers() & kShortcutKeys)) return true;
     QKeyEvent question(QEvent::ShortcutOverride, key.key(), key.modifiers(), key.text());
     question.ignore();
-    QCoreApplication::sendEvent(&window, &question);
+    QCoreApplication::sendEvent(&receiver, &question);
     return question.isAccepted();
 }
 
@@ -703,9 +703,14 @@ void PassKeysTo(QWidget& window) {
             SetActive(*opened);
             TypingGuard::ContinueIn(*opened);
         }
-        for (const std::unique_ptr<QEvent>& key : kept->keys)
-            if (IsForText(*opened, static_cast<const QKeyEvent&>(*key)))
-                QCoreApplication::sendEvent(opened, key.get());
+        for (const std::unique_ptr<QEvent>& key : kept->keys) {
+            // If a question has come up meanwhile, Qt passes on no keys that are sent to the window itself.
+            QObject* receiver = opened;
+            if (opened->property(kIsBlocked).toBool())
+                receiver = window.focusWidget() ? window.focusWidget() : &window;
+            if (IsForText(*receiver, static_cast<const QKeyEvent&>(*key)))
+                QCoreApplication::sendEvent(receiver, key.get());
+        }
     }
     if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;
     auto* way = new WayBack(window, VisibleWindows());
