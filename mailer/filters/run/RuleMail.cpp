@@ -7,7 +7,6 @@
 #include "core/Texts.h"
 #include "filters/run/TextNames.h"
 #include "message/maker/AutomaticMail.h"
-#include "message/maker/HeaderMaker.h"
 #include "message/rfc822/MessageFile.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
@@ -161,17 +160,18 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     if (isDraft) addresses.emplace_back();
     std::set<std::string, LessAddress> returners;
     if (!isAnswer) returners = ReturnersOf(*message_.Content(), addresses);
-    // A program that answers from such an address gets its mail at another one, which may be any of these.
-    if (!isAnswer && !isDraft && IsFromNoReplyAddress(message_.Content()->message) &&
-        IsMessageIDOf(message_.Account(),
-                      ExtractMessageID(message_.Content()->Headers().Value("In-Reply-To"))))
-        returners.insert(addresses.begin(), addresses.end());
     if (!isAnswer && !isDraft && MayHideLoop(message_.Content()->message))
         std::ranges::copy_if(addresses, std::inserter(returners, returners.end()), [&](const auto& address) {
             return HasAddress(message_.GetText(TextKind::Entire), address);
         });
-    const auto decisions = message_.SentMail(*outgoing, FindOtherNotes())
-                               .Note(kind, addresses, isRequested || isDraft, mailId, returners);
+    SentByRules& sent = message_.SentMail(*outgoing, FindOtherNotes());
+    // A program that answers from a no-reply address gets its mail at another one.
+    if (!isAnswer && !isDraft && IsFromNoReplyAddress(message_.Content()->message)) {
+        const std::string answered = ExtractMessageID(message_.Content()->Headers().Value("In-Reply-To"));
+        std::ranges::copy_if(addresses, std::inserter(returners, returners.end()),
+                             [&](const auto& address) { return sent.WentTo(address, answered); });
+    }
+    const auto decisions = sent.Note(kind, addresses, isRequested || isDraft, mailId, returners);
     if (!decisions) return decisions.error();
     if (isDraft) return decisions->front() == SentByRules::Decision::Send;
     std::size_t next = 0, left = 0;

@@ -355,17 +355,21 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
 // Its answers come from another address than the one to which the rule passes mail.
 TEST_F(Rules, PassMailToAProgramThatTakesNoAnswersOnlyForAWhile) {
     constexpr std::size_t kAll = 12, kFew = SentByRules::kMostAnswersADay;
-    const std::pair<std::string, std::size_t> kCases[] = {
-        {MakeMessageID(&ann, test.clock), kFew},
-        {"<issue-7.20260504080000@x.org>", kAll}, // a notice about what others have written
-    };
     Use(Rule("r", "", "Forward template %TEXT address help@x.org|Delete|IsSendQueue"));
-    for (const auto& [id, sent] : kCases) {
+    rules.Receive({Mail("question")});
+    const auto passedOn = [&] {
+        return ParseRFCMessage(Bytes(MessagesIn(tree.Outbox()).back())).Headers().Value("Message-ID");
+    };
+    const std::pair<std::function<std::string()>, std::size_t> kCases[] = {
+        {[&] { return MakeMessageID(&ann, test.clock); }, kAll}, // confirms what the user has written
+        {passedOn, kFew},
+    };
+    for (const auto& [answered, sent] : kCases) {
         const std::size_t before = In("Outbox").size();
         for (std::size_t i = 0; i < kAll; ++i)
             rules.Receive({"From: no-reply@x.org\r\nTo: ann@x.org\r\nSubject: received\r\nIn-Reply-To: " +
-                           id + "\r\n\r\n" + id + std::to_string(i) + "\r\n"});
-        EXPECT_EQ(In("Outbox").size() - before, sent) << id << Log();
+                           answered() + "\r\n\r\n" + std::to_string(sent + i * 100) + "\r\n"});
+        EXPECT_EQ(In("Outbox").size() - before, sent) << Log();
     }
 }
 

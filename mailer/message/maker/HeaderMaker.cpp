@@ -62,15 +62,6 @@ std::string MakeMessageID(const TUser* account, const platform::Clock& clock) {
          time.seconds().count(), account ? DomainOf(*account) : std::string(kNoDomain)});
 }
 
-bool IsMessageIDOf(const TUser& account, std::string_view id) {
-    constexpr std::size_t kTimeDigits = 14;
-    const std::size_t dot = id.find('.'), at = id.find('@');
-    return id.starts_with('<') && dot != id.npos && at == dot + 1 + kTimeDigits &&
-           std::ranges::all_of(id.substr(1, dot - 1), IsDigit) &&
-           std::ranges::all_of(id.substr(dot + 1, kTimeDigits), IsDigit) &&
-           EqualNoCase(id.substr(at + 1), DomainOf(account) + ">");
-}
-
 TMsgHeaderMaker::TMsgHeaderMaker(const TUser& account, const platform::Clock& clock,
                                  const mailer::Charset* charset)
     : account_(account),

@@ -12,8 +12,6 @@ namespace mailer {
 
 // Returns a new message id in angle brackets. Its domain comes from the account's addresses or servers.
 std::string MakeMessageID(const TUser* account, const platform::Clock& clock);
-// Returns whether an id has the form of those that the function above makes for this account.
-bool IsMessageIDOf(const TUser& account, std::string_view id);
 
 // Builds the header of an outgoing message from plain text, in the account's charset and encoding. Empty
 // values write nothing.

@@ -186,6 +186,19 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(
     return decisions;
 }
 
+// The notes that were written before the mail was stored remain, with its id.
+bool SentByRules::WentTo(const std::string& address, const std::string& mailId) const {
+    if (mailId.empty()) return false;
+    const std::string digest = Digest(AddressKey(Trim(address)), kAddressDigits), end = kBegun + mailId;
+    const std::int64_t today = GetToday(account_.Context().clock);
+    for (std::int64_t day = today + kDaysAhead; day >= today - kDaysKept; --day)
+        for (const Kind kind : {Kind::Answer, Kind::Forward, Kind::Redirection, Kind::New})
+            for (const std::string& line :
+                 account_.Retrieved().StartingWith(LineOf(day, NoteOf(kind, digest))))
+                if (line.ends_with(end)) return true;
+    return false;
+}
+
 Status SentByRules::OnStored() { return account_.Retrieved().Add(std::exchange(lastNotes_, {})); }
 
 Status SentByRules::TakeBack() {

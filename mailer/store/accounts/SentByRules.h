@@ -56,6 +56,9 @@ public:
     Result<std::vector<Decision>> Note(Kind kind, const std::vector<std::string>& addresses, bool isRequested,
                                        const std::string& mailId = {},
                                        const std::set<std::string, LessAddress>& returners = {});
+    // Returns whether rules have sent the mail with this id to the address because of any message of the
+    // account.
+    bool WentTo(const std::string& address, const std::string& mailId) const;
     Status OnStored();
     // Takes back what the last call of Note has noted, because the mail was not stored.
     Status TakeBack();
