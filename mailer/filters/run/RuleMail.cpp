@@ -210,8 +210,11 @@ bool RuleMail::MayAnswer() const {
     const bool mayBeRepeated = cause_ == RunCause::Arrival || cause_ == RunCause::Refiltering;
     if (mayBeRepeated && IsOldOrAnswered()) {
         Log(FormatText(NamedText::RuleOldNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
-        // Nobody has answered it, so a rule that answers and deletes all mail must not delete it.
-        if (cause_ == RunCause::Arrival && !message_.Message().record.Is(MessageFlag::Replied) &&
+        // Nobody has answered it, so a rule that answers and deletes all mail must not delete it. Later
+        // rules may.
+        const bool mayDelete =
+            !rule_.isContinue || std::ranges::count(rule_.actions, Type::Delete, &TFilterAction::type) > 0;
+        if (mayDelete && cause_ == RunCause::Arrival && !message_.Message().record.Is(MessageFlag::Replied) &&
             !WasThereBefore())
             message_.KeepUnlessCopied();
         return false;

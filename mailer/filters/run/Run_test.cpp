@@ -802,6 +802,10 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
     const std::size_t before = In("Inbox").size();
     rules.Receive({kept});
     EXPECT_EQ(In("Inbox").size(), before + 1) << Log();
+    // But another rule may delete it.
+    Use(Rule("r", "", "Reply template Thanks|IsSendQueue|IsContinue") + Rule("d", "", "Delete"));
+    rules.Receive({kept});
+    EXPECT_EQ(In("Inbox").size(), before + 1) << Log();
 
     // Nor in the folder to which the rule has moved the message.
     Use(Rule("r", "", "Reply template Thanks|IsSendQueue|MoveMessage AutoFolder folder Done"));
