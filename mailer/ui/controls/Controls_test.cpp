@@ -777,6 +777,25 @@ TEST_F(Controls, ADialogGetsNothingOfWhatWaitsForTheNewWindow) {
     EXPECT_EQ(mail.text(), u"a ");
 }
 
+// A forward as text turns out to need the original as an attachment if that could not be decrypted.
+TEST_F(Controls, KeysGoOnWaitingForAWindowThatNeedsMoreTime) {
+    WindowInput::Install();
+    TypingGuard::Install();
+    QLineEdit list, mail;
+    ASSERT_TRUE(Activate(list));
+    const int early = KeepKeys();
+    QTest::keyClick(list.windowHandle(), Qt::Key_A);
+    OfferKeptKeys(early);
+    const int late = KeepKeys();
+    DropKeptKeys(early);
+    QTest::keyClick(list.windowHandle(), Qt::Key_B);
+    mail.show();
+    OfferKeptKeys(late);
+    PassKeysTo(mail);
+    EXPECT_EQ(list.text(), u"");
+    EXPECT_EQ(mail.text(), u"ab");
+}
+
 TEST_F(Controls, AWindowGetsTheFocusThatAMenuGivesBack) {
     WindowInput::Install();
     QWidget owner, opened;

@@ -665,6 +665,8 @@ void ShowFrom(const QWidget* owner, QWidget& window) {
 
 int KeepKeys() {
     static int latest = 0;
+    // The window that was about to open needs more time, such as a forward that has to attach its original.
+    if (theKeptKeys && std::exchange(theKeptKeys->isOffered, false)) return theKeptKeys->request = ++latest;
     // What the user is writing elsewhere belongs there, so the request has come by itself.
     if (TypingGuard::IsTypingElsewhere(nullptr)) return 0;
     // While a menu closes, no window has the focus.
