@@ -720,6 +720,11 @@ void PassKeysTo(QWidget& window) {
     QObject::connect(qApp, &QGuiApplication::focusWindowChanged, way, [way, opened](const QWindow* focused) {
         if (focused == opened) delete way;
     });
+    if (WindowsMayChoosePlace()) return;
+    // GNOME leaves a new window behind if a key has reached the earlier one meanwhile.
+    QTimer::singleShot(kActivationTime, way, [way] {
+        if (WayBack::IsMistaken(QGuiApplication::focusWindow())) way->TakeFocus();
+    });
 }
 
 }
