@@ -155,7 +155,9 @@ public:
         key.accept();
         if (key.type() == QEvent::ShortcutOverride) return true;
         const std::unique_ptr<QEvent> copy(key.clone());
-        QCoreApplication::sendEvent(newest_->window_.windowHandle(), copy.get());
+        QWindow* target = newest_->window_.windowHandle();
+        SetActive(*target); // Otherwise Tab would not lead from one field to the next.
+        QCoreApplication::sendEvent(target, copy.get());
         return true;
     }
     // Returns whether the window has got the focus, or none has, while another one is about to get it.
