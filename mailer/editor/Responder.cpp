@@ -287,8 +287,8 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
         }
         Wish seen = wish;
         if (!seen.look) seen.look = LookOf(message);
-        // A user who has had to wait for the message may be doing something else by now.
-        const int keys = index == 0 && !wish.quickReply && !wish.asked ? KeepKeys() : 0;
+        int keys = 0;
+        if (index == 0 && !wish.quickReply) keys = wish.asked ? wish.keys : KeepKeys();
         lookup_.Load(
             message,
             [=, this](const Ref<TMsgContent>& original) {
@@ -623,12 +623,16 @@ bool Responder::ForwardAsText(const std::vector<MessageId>& messages, const Temp
 
     // Without the files that are still on the server, what is written could not be saved.
     wish.asked = std::chrono::steady_clock::now();
+    wish.keys = KeepKeys();
     if (messages.size() == 1) wish.look = LookOf(messages.front());
     TProgressForm* form =
         CreateProgressForm(&services_.window.Widget(), {}, Lng(NamedText::EdFetchingOriginal), 0,
                            TProgressForm::Cancel::Allowed);
     form->ShowLater(std::chrono::seconds(1));
-    connect(form, &TProgressForm::Cancelled, form, &TProgressForm::Finish);
+    connect(form, &TProgressForm::Cancelled, form, [form, keys = wish.keys] {
+        DropKeptKeys(keys);
+        form->Finish();
+    });
     RunInBackground(
         services_.executor,
         [missing = std::move(missing)]() -> Status {
@@ -640,8 +644,9 @@ bool Responder::ForwardAsText(const std::vector<MessageId>& messages, const Temp
         [=, this, form = QPointer(form), chosen = std::move(chosen)](const Status& fetched) {
             if (!form || form->IsCancelled()) return;
             form->Finish();
-            if (!fetched) return ShowError(ActiveOwner(), fetched.error());
-            OpenEditors(messages, wish, chosen);
+            if (fetched && OpenEditors(messages, wish, chosen)) return;
+            DropKeptKeys(wish.keys);
+            if (!fetched) ShowError(ActiveOwner(), fetched.error());
         });
     return true;
 }

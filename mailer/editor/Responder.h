@@ -41,6 +41,7 @@ public:
         std::optional<MessageViewers::Look> look = {};
         // When the user gave the command. Set only if the message had to be fetched since.
         std::optional<std::chrono::steady_clock::time_point> asked = {};
+        int keys = 0; // With `asked`: what KeepKeys has returned then.
     };
     using ChosenAccounts = OriginalLookup::ChosenAccounts;
     // Opens one editor for each message. Like Forward, returns false if the user cancels that.

@@ -364,8 +364,12 @@ TEST_F(ServerChange, AForwardAsTextHasItsFilesOrIsRefused) {
                                                            {{Tree().Inbox()->Number(), number}}, {});
     };
     const auto& open = services->interfaces.Get<editor::EditorFeature>().OpenEditorList();
+    program.Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return program.Window().isActiveWindow(); }));
     forward(3);
+    QTest::keyClick(program.Window().windowHandle(), Qt::Key_B); // It waits for the editor.
     ASSERT_TRUE(Soon([&] { return open.size() == 1; }));
+    EXPECT_EQ(open.front().window->GetDraft().Get("To"), "b");
     LoseServer();
     EXPECT_EQ(open.front().window->GetDraft().attachments.at(0).part->ReadText().ValueOr({}),
               std::string(90000, 'x'));
