@@ -144,7 +144,7 @@ void PassKeysTo(QWidget& window);
 
 // Call this when the user has asked for a window to write in that opens a moment later, because its contents
 // are still being read. The keys that are pressed meanwhile wait for it. In a list, Ctrl+A and Del would
-// delete all messages instead of the text. A click gives them up, and so does the next request. Returns the
+// delete all messages instead of the text. A click drops them, and so does the next request. Returns the
 // number of this one.
 int KeepKeys();
 // Call this when the window is about to open. Only from then on does PassKeysTo hand over the keys, because
