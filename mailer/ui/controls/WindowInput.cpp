@@ -725,7 +725,9 @@ void PassKeysTo(QWidget& window) {
     if (WindowsMayChoosePlace()) return;
     // GNOME leaves a new window behind if a key has reached the earlier one meanwhile.
     QTimer::singleShot(kActivationTime, way, [way] {
-        if (WayBack::IsMistaken(QGuiApplication::focusWindow())) way->TakeFocus();
+        // Without a focus, the user has turned to another program.
+        const QWindow* focused = QGuiApplication::focusWindow();
+        if (focused && WayBack::IsMistaken(focused)) way->TakeFocus();
     });
 }
 
