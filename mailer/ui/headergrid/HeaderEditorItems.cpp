@@ -55,7 +55,9 @@ TXTHeaderEditorItems::TXTHeaderEditorItems(QWidget* parent)
     dropDown_->setUniformItemSizes(true);
     // A styled frame is too faint: a single entry would look like the value of the next field.
     dropDown_->setFrameStyle(QFrame::Box | QFrame::Plain);
-    connect(dropDown_, &QListWidget::itemClicked, this, [this] { CloseDropDown(true); });
+    // The mouse may slip to another entry before the button is released. Then a click would choose none, and
+    // the field would keep the recipient that it proposes.
+    connect(dropDown_, &QListWidget::itemPressed, this, [this] { CloseDropDown(true); });
     connect(dropDown_, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem* item) {
         if (item) HandlerOf(CurrentRow()).EntryFocused(item->text(), openedByTyping_);
     });

@@ -368,6 +368,15 @@ TEST_F(HeaderEditor, ChineseAndJapaneseCommasSeparateRecipients) {
     }
 }
 
+TEST_F(HeaderEditor, AClickThatSlipsChoosesTheSuggestionWhereItBegan) {
+    Type("an");
+    const auto placeOf = [this](int row) { return List().visualItemRect(List().item(row)).center(); };
+    QTest::mousePress(List().viewport(), Qt::LeftButton, {}, placeOf(1));
+    QTest::mouseRelease(List().viewport(), Qt::LeftButton, {}, placeOf(0));
+    EXPECT_FALSE(List().isVisible());
+    EXPECT_EQ(grid_->GetHeaderFieldText("To"), "anton@b.org");
+}
+
 TEST_F(HeaderEditor, AClickInTheFieldClosesTheSuggestions) {
     Type("an");
     ASSERT_TRUE(List().isVisible());
