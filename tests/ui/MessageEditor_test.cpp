@@ -2771,6 +2771,33 @@ TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>,eve@x.org, carl@x.org");
 }
 
+TEST_F(MessageEditor, ANewProposalReplacesAnEarlierChoiceInTheList) {
+    for (const char* contact : {"Bob Abel <abel@x.org>", "Bob Cox <cox@x.org>"})
+        ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, contact));
+    TMsgEditor& editor = Compose({});
+    Type(editor, "bob");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Plus, Qt::ControlModifier);
+    editor.Header().EndEdit();
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <cox@x.org>");
+}
+
+TEST_F(MessageEditor, WhatIsCompleteStaysIfDownWasMeantForTheNextField) {
+    services->store.History(*account)->AddEntry("TO History", "Bob Lee <bob-lee@x.org>");
+    services->store.History(*account)->AddEntry("SUBJ History", "Plans for May");
+    TMsgEditor& editor = Compose({});
+    for (const auto& [field, typed, kept] : {std::tuple("To", "lee@x.org", "lee@x.org"),
+                                             {"Subject", "Plans", "Plans"},
+                                             {"To", "lee", "Bob Lee <bob-lee@x.org>"}}) {
+        editor.Focus(field);
+        editor.Header().Editor()->selectAll();
+        Type(editor, typed);
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+        editor.Header().EndEdit();
+        EXPECT_EQ(editor.GetDraft().Get(field), kept);
+    }
+}
+
 TEST_F(MessageEditor, WhatIsTypedAfterARecipientIsTheNextOne) {
     services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
     for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>", "ann@x.org"}) {

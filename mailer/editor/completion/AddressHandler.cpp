@@ -298,6 +298,8 @@ bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key)
 }
 
 void TWAGAddrListHandler::AdvancedSearch(bool backwards) {
+    ++search_;
+    owner_.Grid().ShowSuggestions({}); // An earlier choice there must not replace the new proposal.
     if (TXTRichTextEditor* edit = owner_.Grid().Editor())
         CompleteFromBooks(*edit, TokenOf(*edit), backwards ? -1 : 1, false);
 }
@@ -365,6 +367,11 @@ bool TWAGAddrListHandler::SeparatorTakesSuggestion(bool isChosen) const {
     const NameAndAddress person = ExtractAddrInfo(suggestions_.front().toStdString());
     const std::string typed = FoldForSearch(TokenOf(*owner_.Grid().Editor()).token.toStdString());
     return FoldForSearch(person.name).starts_with(typed) || FoldForSearch(person.address).starts_with(typed);
+}
+
+bool TWAGAddrListHandler::LeavingTakesSuggestion() const {
+    const TXTRichTextEditor* edit = owner_.Grid().Editor();
+    return edit && (!edit->SelectedText().isEmpty() || !TokenOf(*edit).token.contains(u'@'));
 }
 
 // A part of a name is no address that mail could be sent to, but a nickname is complete.

@@ -94,6 +94,7 @@ public:
     bool EnterTakesFirstSuggestion() const override;
     bool TabTakesOnlySuggestion() const override;
     bool SeparatorTakesSuggestion(bool isChosen) const override;
+    bool LeavingTakesSuggestion() const override;
     bool HasAdvancedSearch() const override { return true; }
     void AdvancedSearch(bool backwards) override;
 

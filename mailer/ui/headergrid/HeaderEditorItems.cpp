@@ -106,7 +106,7 @@ void TXTHeaderEditorItems::RunButton(HeaderRow& row, HeaderButton button) {
 }
 
 void TXTHeaderEditorItems::EndEdit(bool cancel) {
-    CloseDropDown(false);
+    cancel ? CloseDropDown(false) : LeaveDropDown();
     if (HeaderRow* row = CurrentRow()) cancel ? row->SetText(QString(row->StoredText())) : Store(*row);
 }
 
@@ -208,6 +208,12 @@ void TXTHeaderEditorItems::CloseDropDown(bool accept) {
     const QString text = item ? item->text() : QString();
     dropDown_->hide();
     HandlerOf(CurrentRow()).EntryChosen(text, accept && item);
+}
+
+// A message must not leave to the recipient whom the field proposes if the user has gone on to another one in
+// the list.
+void TXTHeaderEditorItems::LeaveDropDown() {
+    CloseDropDown(openedByTyping_ && HandlerOf(CurrentRow()).LeavingTakesSuggestion());
 }
 
 void TXTHeaderEditorItems::DismissSuggestions(const HeaderRow& row) {
@@ -315,7 +321,8 @@ bool TXTHeaderEditorItems::HandleKey(HeaderRow& row, const QKeyEvent& key) {
 // handler may replace the text, which is not safe while the control is still editing it.
 void TXTHeaderEditorItems::Deliver(HeaderRow& row, QEvent& event) {
     const QString before = row.Field().text;
-    const bool hadSelection = !row.Editor().Selection().IsEmpty();
+    const TextSpan selection = row.Editor().Selection();
+    const bool hadSelection = !selection.IsEmpty();
     const auto* key = event.type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(&event) : nullptr;
     const bool types = !key || (IsPrintable(*key) && !IsCommand(*key));
     const bool deletes = key && (key->key() == Qt::Key_Backspace || key->key() == Qt::Key_Delete);
@@ -326,7 +333,11 @@ void TXTHeaderEditorItems::Deliver(HeaderRow& row, QEvent& event) {
         return;
     // Typing over a selected completion may leave the same text with a shorter selection.
     const bool retyped = hadSelection && key && types && row.Editor().Selection().IsEmpty();
-    if (row.Field().text == before && !retyped) return;
+    if (row.Field().text == before && !retyped) {
+        // A suggestion replaces the address at the caret, which is another one now.
+        if (key && openedByTyping_ && row.Editor().Selection() != selection) DismissSuggestions(row);
+        return;
+    }
     if (!openedByTyping_) CloseDropDown(false);
     // After a cut or a paste, the user may go on in another field, which a list would cover.
     if (types || (deletes && !hadSelection))
@@ -359,7 +370,7 @@ bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {
         return true;
     }
     if (type == QEvent::FocusOut) {
-        CloseDropDown(false);
+        LeaveDropDown();
         const Qt::FocusReason reason = static_cast<QFocusEvent&>(event).reason();
         if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason &&
             reason != Qt::MenuBarFocusReason)

@@ -68,6 +68,7 @@ private:
     void PlaceDropDown();
     bool HandleDropDownKey(const QKeyEvent& key);
     void CloseDropDown(bool accept);
+    void LeaveDropDown();
     // Hides the suggestions, also those that are still being searched for.
     void DismissSuggestions(const HeaderRow& row);
 

@@ -63,6 +63,7 @@ public:
         if (accept) grid_.Editor()->ReplaceText(text);
     }
     bool EnterTakesFirstSuggestion() const override { return !grid_.Editor()->Text().contains('@'); }
+    bool LeavingTakesSuggestion() const override { return true; }
 
     std::vector<DropDownEntry> history{{"ann@a.org"}, {"anton@b.org"}, {"bob@c.org", true}};
     QStringList commands;
@@ -375,6 +376,29 @@ TEST_F(HeaderEditor, AClickThatSlipsChoosesTheSuggestionWhereItBegan) {
     QTest::mouseRelease(List().viewport(), Qt::LeftButton, {}, placeOf(0));
     EXPECT_FALSE(List().isVisible());
     EXPECT_EQ(grid_->GetHeaderFieldText("To"), "anton@b.org");
+}
+
+TEST_F(HeaderEditor, WhoSendsOrGoesOnTakesTheSuggestionChosenWithTheArrowKeys) {
+    for (const bool sends : {true, false}) {
+        grid_->FocusField("To");
+        Value("To").selectAll();
+        Type("an");
+        for (int i = 0; i < 2; ++i) Press(Qt::Key_Down);
+        sends ? grid_->EndEdit() : body_->setFocus(Qt::MouseFocusReason);
+        EXPECT_EQ(grid_->GetHeaderFieldText("To"), "anton@b.org") << sends;
+    }
+}
+
+TEST_F(HeaderEditor, AKeyThatMovesTheCaretClosesTheSuggestions) {
+    for (const Qt::Key key : {Qt::Key_Home, Qt::Key_Left}) {
+        grid_->FocusField("To");
+        Value("To").selectAll();
+        Type("an");
+        for (const Qt::Key each : {Qt::Key_Down, Qt::Key_Down, key}) Press(each);
+        EXPECT_FALSE(List().isVisible());
+        grid_->EndEdit();
+        EXPECT_EQ(grid_->GetHeaderFieldText("To"), "ann@a.org");
+    }
 }
 
 TEST_F(HeaderEditor, AClickInTheFieldClosesTheSuggestions) {

@@ -58,6 +58,9 @@ public:
     // Returns whether a comma or a semicolon takes the suggestion that the user has chosen with the arrow
     // keys, or else the only one. In a subject, they are text.
     virtual bool SeparatorTakesSuggestion(bool /*isChosen*/) const { return false; }
+    // Returns whether leaving the field, or sending, takes the suggestion chosen with the arrow keys. Down
+    // may also have been meant for the next field, so what is complete stays as it was typed.
+    virtual bool LeavingTakesSuggestion() const { return false; }
 
     virtual bool HasAdvancedSearch() const { return false; }
     virtual void AdvancedSearch(bool /*backwards*/) {}
