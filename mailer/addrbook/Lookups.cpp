@@ -69,6 +69,14 @@ std::optional<AddressBooks::Completion> Complete(const TAddressItem& contact, in
     return std::nullopt;
 }
 
+// Returns whether the first and last name of this recipient have been typed. "Peter K" may still become
+// Peter Klein, even if somebody is only known as Peter K.
+bool IsWholeName(const AddressBooks::Completion& match) {
+    const std::size_t space = match.matched.rfind(' ');
+    return space != match.matched.npos && match.matched.size() > space + 2 &&
+           (match.remainder.starts_with(" <") || match.remainder.starts_with("\" <"));
+}
+
 // Returns the index of the match that comes first in `recipients`, or -1 if none of them matches.
 int FindFirst(const std::vector<std::string>& recipients,
               const std::vector<AddressBooks::Completion>& matches) {
@@ -290,14 +298,10 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(
     const std::string start = "\n" + FoldForSearch(Trim(typed.substr(0, typed.find_first_of("\"<\\"))));
     if (start.size() == 1) return std::nullopt;
 
-    // Forwards, the search ends at the wanted match. Backwards, or to wrap around, it needs the last one.
-    const int wanted = step < 0 ? position - 1 : position + 1;
     std::vector<Completion> matches;
-    const auto isDone = [&] { return preferred.empty() && wanted >= 0 && wanted < std::ssize(matches); };
     for (const BookPtr& book : SearchOrder(account, scope)) {
         const auto contents = book->Contents();
         for (const ContactPtr& contact : contents->Contacts()) {
-            if (isDone()) break;
             if (contact->searchText.find(start) == start.npos) continue;
             for (int i : AddressOrder(*contact))
                 if (auto match = Complete(*contact, i, key)) matches.push_back(std::move(*match));
@@ -309,8 +313,14 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(
         }
     }
     if (matches.empty()) return std::nullopt;
-    const int first = FindFirst(preferred, matches);
-    position = first >= 0 ? first : isDone() ? wanted : step < 0 ? static_cast<int>(matches.size()) - 1 : 0;
+    // "Ann Lee" means her and not Ann Leeds, even if the user has written to Ann Leeds last. Ctrl+Plus still
+    // goes on to Ann Leeds.
+    const auto others = std::ranges::stable_partition(matches, IsWholeName);
+    const std::vector<Completion> whole(matches.begin(), others.begin());
+    const int count = static_cast<int>(matches.size());
+    const int first = FindFirst(preferred, whole.empty() ? matches : whole);
+    const int next = preferred.empty() ? position + (step < 0 ? -1 : 1) : 0;
+    position = first >= 0 ? first : next < 0 ? count - 1 : next < count ? next : 0;
     return matches[position];
 }
 
