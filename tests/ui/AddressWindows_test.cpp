@@ -296,6 +296,23 @@ TEST_F(AddressWindows, ThePickerAddsAGroupByKeyboardAndCancelChangesNothing) {
     }
 }
 
+TEST_F(AddressWindows, ThePickerTakesTheAddressThatIsTyped) {
+    TAddressItem bob("Bob", "bob@office.org");
+    bob.AddAddress("bob@home.org");
+    ASSERT_TRUE(context_.books.DefaultBook()->AddItem(bob));
+    for (const auto& [typed, to] :
+         {std::pair("bob", "Bob <bob@office.org>"), {"bob@h", "Bob <bob@home.org>"}}) {
+        std::string lists[] = {""};
+        WhenOpen([typed](QWidget& picker) {
+            auto* search = picker.findChild<QLineEdit*>("eSearch");
+            QTest::keyClicks(search, typed);
+            for (int i = 0; i < 2; ++i) QTest::keyClick(search, Qt::Key_Return);
+        });
+        EXPECT_TRUE(services_.interfaces.Find<AddressPicker>()->SelectAddresses(nullptr, nullptr, lists));
+        EXPECT_EQ(lists[0], to);
+    }
+}
+
 // Another program or a planned event may open them while a progress window is in front, which closes by
 // itself.
 TEST_F(AddressWindows, DialogsCloseWithTheProgressWindowInFront) {

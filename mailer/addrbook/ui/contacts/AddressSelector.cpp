@@ -175,14 +175,21 @@ void TAddressSelector::Sort() {
     Filter();
 }
 
+// What a search looks through. A name finds all addresses of a contact, but an address only itself: Enter
+// takes the first row, and a letter to somebody's home must not go to the office.
+std::string TAddressSelector::TextOf(const Row& row) const {
+    if (row.group) return FoldForSearch(row.Cell(kName) + "\n" + row.group->Handle());
+    const StoredContact& contact = *row.contact.item;
+    if (lists_.empty()) return contact.searchText; // There is one row for all addresses.
+    return contact.searchText.substr(0, contact.namesSize) + "\n" + FoldForSearch(row.Cell(kAddress));
+}
+
 void TAddressSelector::Filter() {
     const std::string key = FoldForSearch(Trim(search_->text().toStdString()));
     std::vector<NodeData> shown;
     for (std::uint64_t number = 0; const Row& row : rows_) {
         ++number;
-        if (row.group ? FoldForSearch(row.Cell(kName) + "\n" + row.group->Handle()).find(key) != key.npos
-                      : row.contact.item->searchText.find(key) != key.npos)
-            shown.emplace_back(number);
+        if (TextOf(row).find(key) != key.npos) shown.emplace_back(number);
     }
     view_->SetEmptyState(Glyph("view_pim_contacts", GlyphTone::Grey),
                          Lng(!rows_.empty() || hasLookedUp_ ? AbNoMatches

@@ -45,6 +45,7 @@ private:
     BookPtr ChosenBook() const;
     void Fill(const std::vector<Contact>& fromDirectory = {});
     void Sort();
+    std::string TextOf(const Row& row) const;
     void Filter();
     void LookUp();
     std::vector<const Row*> Selected() const;
