@@ -578,7 +578,7 @@ void TMsgEditor::Finish() {
     // What a template has chosen is for this message only.
     if (!templates_->HasChosenLanguages())
         GetServices().settings.Set<"Editor/Languages">(spelling_->GetLanguages());
-    if (storing_->KeepsMessage()) completion_->RememberHeaderHistory();
+    if (storing_->KeepsMessage()) completion_->RememberHeaderHistory(draft_.namedAfterSender);
     storing_->Detach();
     hide();
     attachmentPane_->hide();

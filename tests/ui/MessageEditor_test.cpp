@@ -2717,6 +2717,22 @@ TEST_F(MessageEditor, TheListBeginsWithThePersonWhomTheFieldProposes) {
         }
 }
 
+TEST_F(MessageEditor, AnAddressForAnswersIsNotRememberedAsThatOfTheSender) {
+    const std::pair<const char*, const char*> cases[] = {{"board@x.org", "board@x.org"},
+                                                         {"emil@x.org", "Emil <emil@x.org>"},
+                                                         {"Desk <desk@x.org>", "Desk <desk@x.org>"}};
+    for (const auto& [replyTo, remembered] : cases) {
+        TMsgEditor& editor =
+            Respond(Response::Reply, {Receive("From: Emil <emil@x.org>\r\nReply-To: " + std::string(replyTo) +
+                                              "\r\nSubject: Hi\r\n\r\nHi\r\n")});
+        Run(editor, "Store"_id);
+        WaitForClose();
+        Run(Respond(Response::Edit, {Outbox().back().id}), "Store"_id);
+        WaitForClose();
+        EXPECT_EQ(services->store.History(*account)->GetHistory("TO History").front(), remembered);
+    }
+}
+
 TEST_F(MessageEditor, TheAddressBookGetsWhatIsTypedAfterTheKeyThatOpensIt) {
     TMsgEditor& editor = Compose({});
     editor.Focus("To");

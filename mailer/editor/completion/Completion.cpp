@@ -1,6 +1,7 @@
 #include "editor/completion/Completion.h"
 
 #include "editor/completion/Handlers.h"
+#include "message/rfc822/AddressList.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -30,13 +31,16 @@ TWAGBaseHandler& TWAGHandlerBase::HandlerForField(const TXHeaderField& field) {
     return field.isAddrList ? *addresses_ : *plain_;
 }
 
-void TWAGHandlerBase::RememberHeaderHistory() {
+void TWAGHandlerBase::RememberHeaderHistory(const std::string& misnamed) {
     const std::shared_ptr<TInputHistory> history = services_.store.History(*account_);
     for (const TXHeaderField& field : grid_.Fields()) {
         const std::string name = HandlerForField(field).GetHistoryName(field);
         if (name.empty()) continue;
         history->SetLimit(name, account_->Get(AccountProperty::HistoryLength));
-        history->AddEntry(name, field.text.trimmed().toStdString());
+        std::string text = field.text.trimmed().toStdString();
+        if (const std::size_t at = misnamed.empty() ? text.npos : text.find(misnamed); at != text.npos)
+            text.replace(at, misnamed.size(), ExtractAddress(misnamed));
+        history->AddEntry(name, text);
     }
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "store/accounts/Account.h"
@@ -31,8 +32,9 @@ public:
     // replacing the field's text.
     std::function<void(TUser&)> onAccountChosen;
 
-    // Adds the value of every field that has a history to the account's input history.
-    void RememberHeaderHistory();
+    // Adds the value of every field that has a history to the account's input history. The recipient whose
+    // name belongs to another address is remembered without it.
+    void RememberHeaderHistory(const std::string& misnamed = {});
 
     // Opens the address picker for To, CC and BCC.
     void PickRecipients();

@@ -26,7 +26,8 @@ enum ExtraBit : unsigned {
     Smime = 8,
     Secret = 16,
     Resent = 32,
-    NeedsAccount = 64
+    NeedsAccount = 64,
+    NamedAfterSender = 128
 };
 constexpr int kPgpMimeShift = 8;
 
@@ -166,9 +167,11 @@ Result<bool> HaveSameContent(const BodySource& first, const BodySource& second) 
 
 std::string EncodeExtra(const Draft& draft) {
     const DraftOptions& options = draft.options;
+    const bool isMisnamed =
+        !draft.namedAfterSender.empty() && draft.Get("To").starts_with(draft.namedAfterSender);
     const unsigned bits = options.sign * Sign | options.encrypt * Encrypt | options.usePgp * Pgp |
                           options.useSmime * Smime | draft.quotesSecret * Secret | draft.isResent * Resent |
-                          draft.needsAccount * NeedsAccount |
+                          draft.needsAccount * NeedsAccount | isMisnamed * NamedAfterSender |
                           static_cast<unsigned>(options.pgpMime) << kPgpMimeShift;
     return std::string(kExtraPrefix) + std::to_string(bits);
 }
@@ -186,6 +189,8 @@ bool DecodeExtra(std::string_view extra, Draft& draft) {
     draft.quotesSecret = *bits & Secret;
     draft.isResent = *bits & Resent;
     draft.needsAccount = *bits & NeedsAccount;
+    const std::vector<std::string> to = SplitAddressList(draft.Get("To"));
+    draft.namedAfterSender = *bits & NamedAfterSender && !to.empty() ? to.front() : "";
     return true;
 }
 

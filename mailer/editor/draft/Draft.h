@@ -63,6 +63,9 @@ struct Draft {
     std::vector<std::string> furtherLinks = {}; // the same for the others, if several messages are forwarded
     bool quotesSecret = false;                  // The original was encrypted.
     bool isResent = false; // It has another author's From: only in drafts of earlier versions.
+    // The recipient of a reply who has the sender's name, but another address. Others may read what arrives
+    // there.
+    std::string namedAfterSender = {};
     // The account only keeps the message, and the user must choose the one that sends it.
     bool needsAccount = false;
     // Files are attached beside an encrypted text. The user must be asked before they leave, so only the

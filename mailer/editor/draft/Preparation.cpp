@@ -211,6 +211,12 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
         to = templates::GetAuthor(original); // Another address could be that of the list.
     else
         to = templates::GetReplyRecipients(original, *draft.account);
+    if (const NameAndAddress recipient = ExtractAddrInfo(to),
+        given = ExtractAddrInfo(AddressesOf(original, "Reply-To"));
+        given.name == given.address && recipient.name != recipient.address &&
+        IsSameAddress(recipient.address, given.address) &&
+        !IsSameAddress(recipient.address, ExtractAddress(AddressesOf(original, "From"))))
+        draft.namedAfterSender = to;
     if (whom == ReplyTo::Usual && !to.empty()) {
         std::set<std::string, LessAddress> own = OwnAddresses(draft);
         if (IsByUser(original)) own.insert(ExtractAddress(AddressesOf(original, "From")));
