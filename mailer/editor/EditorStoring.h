@@ -34,8 +34,8 @@ public:
     // Whether a stored or sent message remains after closing.
     bool KeepsMessage() const;
 
-    // Sends the message after the usual checks and questions. The window closes once the message has left,
-    // and comes back if it could not.
+    // Sends the message after the usual checks and questions. The window hides as soon as these are over, and
+    // comes back if the message could not leave.
     void Send();
     // Further checks before a message is sent or queued, such as of its spelling. False stops.
     std::vector<std::function<bool()>> checksBeforeSending;

@@ -6,9 +6,11 @@
 #include <QLabel>
 #include <QMenuBar>
 #include <QSplitter>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <QWindow>
 #include <algorithm>
+#include <chrono>
 #include <set>
 
 #include "core/Ascii.h"
@@ -53,6 +55,7 @@ namespace {
 constexpr QSize kFirstSize(913, 585), kSmallestSize(364, 190);
 constexpr int kLongestTitle = 1000, kLongestNotice = 500, kSmallestOriginal = 10, kFirstOriginalHeight = 140;
 constexpr std::string_view kTagsField = "X-Message-Tags";
+constexpr std::chrono::milliseconds kFocusTime(250); // until the desktop has chosen the next window
 
 // The user may correct the account's sender while the message is being written.
 class SenderFollower : public QObject {
@@ -532,7 +535,13 @@ TMsgEditor* EditorInUse() {
 
 }
 
-void TMsgEditor::ComeBack() {
+void TMsgEditor::ComeBack(bool awaitsFocus) {
+    // If this window has only just been hidden, no other one has the focus yet. The user would seem to have
+    // left the program, and would see this window in front while the keys go to the next one.
+    if (awaitsFocus && isHidden() && !QApplication::activeWindow())
+        return QTimer::singleShot(kFocusTime, this, [this] {
+            if (isHidden() && !isFinished_) ComeBack(false);
+        });
     // The user may be about to write to somebody else, and must not do so in this message.
     const bool isBack = isHidden();
     if (isBack && !notice_->isHidden()) notice_->setFocus();

@@ -99,7 +99,7 @@ public:
     void Activate();
     // Shows a window that the user had closed or sent off, because of news about its message, or a new one
     // long after it was asked for. If another editor is in use, the window stays behind it.
-    void ComeBack();
+    void ComeBack(bool awaitsFocus = true);
     // Shows news about the message above it, until this is called with an empty text.
     void ShowNotice(const QString& text);
     // Closes the window without a question. It is deleted later.

@@ -3531,6 +3531,20 @@ TEST_F(MessageEditor, KeepsWhatWasTypedWhileTheOutboxIsHeldUp) {
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
+// The user goes on to the next message, and its answer would go to the sender of the last one.
+TEST_F(MessageEditor, TakesNoKeysWhileTheOutboxIsHeldUp) {
+    for (const NameId command : {"Send"_id, "Store"_id, "Draft"_id}) {
+        FolderTurn filing({Folders().Outbox()->Number()});
+        TMsgEditor& editor = Compose();
+        Type(editor, "Yes");
+        Run(editor, command);
+        EXPECT_TRUE(Soon([&] { return editor.isHidden(); }));
+        filing.Release();
+        ASSERT_TRUE(Soon([&] { return Open().empty() || !NoticeIn(editor).empty(); }));
+        if (!Open().empty()) editor.Finish(); // The account has no server.
+    }
+}
+
 TEST_F(MessageEditor, KeepsALargeMessageWhileTheOutboxIsHeldUp) {
     services->settings.Set<"Editor/Autosave">(3600);
     FolderTurn filing({Folders().Outbox()->Number()});
@@ -3728,6 +3742,7 @@ TEST_P(DraftSentElsewhere, IsNotSentAgainWithoutAQuestion) {
     EXPECT_THAT(Outbox(), IsEmpty());
 
     services->settings.Set<"Editor/Autosave">(1);
+    editor.Focus({}); // The window has come back with a notice, which has the focus.
     Type(editor, "more");
     ASSERT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
     ASSERT_TRUE(account->SaveSettings());

@@ -92,12 +92,13 @@ private:
 
 Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const AssemblyRequest& request,
                                       StoreAction& action, const DraftSession::Copy& previous,
-                                      std::stop_token stop) {
+                                      const std::function<void()>& onAssembled, std::stop_token stop) {
     const Result<AssembledMessage> assembled = AssembleMessage(request, services.maker, stop);
     if (!assembled) return assembled.error();
     if (!request.isDraft && services.hooks.checkForViruses)
         if (Status clean = services.hooks.checkForViruses(assembled->file, *request.draft.account); !clean)
             return clean.error();
+    onAssembled();
     const Ref<TMailMessage> before = FindCopy(previous);
     const bool mayMove = before && previous.folder->IsServerFolder() && before->record.Live();
     if (!request.isDraft) {
@@ -234,8 +235,16 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     }
     RunInBackground(
         services_.actions.Executor(),
-        [&services = services_, request = std::move(request), protector, action, previous = copy_](
-            std::stop_token stop) { return AssembleAndStore(services, request, *action, previous, stop); },
+        [&services = services_, request = std::move(request), protector, action, previous = copy_,
+         self = weak_from_this()](std::stop_token stop) {
+            const auto onAssembled = [&] {
+                services.store.Context().mainQueue.Post([self] {
+                    const auto session = self.lock();
+                    if (session && session->onAssembled) session->onAssembled();
+                });
+            };
+            return AssembleAndStore(services, request, *action, previous, onAssembled, stop);
+        },
         [=, self = shared_from_this()](Result<StoreOutcome> outcome) {
             if (!outcome)
                 return self->Fail(Error(
