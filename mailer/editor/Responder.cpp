@@ -361,7 +361,9 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
                                               OnOneLine(entry->Subject())),
                                    Buttons::YesNo, Answer::No))
             return false;
-        if (existing && !existing->IsFinished()) existing->Activate();
+        if (!existing || existing->IsFinished()) return true;
+        existing->Activate();
+        TakeFocusBack(*existing); // Otherwise the window that has asked would come to the front again.
         return true;
     }
     return false;

@@ -1353,6 +1353,20 @@ TEST_F(MessageEditor, AReplyClosesTheWindowOfTheMessageUnlessItIsCancelled) {
     EXPECT_THAT(Newest().Body().GetText().toStdString(), HasSubstr("Subject: "));
 }
 
+TEST_F(MessageEditor, TheOpenAnswerComesToTheFrontIfNoOtherIsWanted) {
+    const MessageId letter = Receive(kLetter);
+    TMsgEditor& answer = Respond(Response::ReplyToSender, {letter});
+    program->Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return program->Window().isActiveWindow(); }));
+    std::string question;
+    AnswerNext("b2", &question);
+    editors->Respond(Response::ReplyToSender, {letter}, {});
+    ASSERT_TRUE(Soon([&] { return !question.empty() && !QApplication::activeModalWidget(); }));
+    // The main window must not get the focus back.
+    (void)QTest::qWaitFor([&] { return program->Window().isActiveWindow(); }, 500);
+    EXPECT_TRUE(Soon([&] { return answer.isActiveWindow(); }));
+}
+
 TEST_F(MessageEditor, AnAnswerFromATemplateClosesTheWindowOfTheMessage) {
     services->settings.Set<"CloseViewOnReply">(true);
     program->Run().Begin();
