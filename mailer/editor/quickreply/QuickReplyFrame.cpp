@@ -1,11 +1,14 @@
 #include "editor/quickreply/QuickReplyFrame.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
+#include <QStyleOptionComboBox>
+#include <QStylePainter>
 #include <QTextBlock>
 #include <QTextEdit>
 #include <algorithm>
@@ -79,6 +82,24 @@ bool IsPrivateReplyTo(const TMsgContent& message, const std::string& replyTo) {
     });
 }
 
+// A long name does not push the address out of sight.
+class RecipientBox final : public QComboBox {
+public:
+    RecipientBox() { view()->setTextElideMode(Qt::ElideMiddle); }
+
+private:
+    void paintEvent(QPaintEvent*) override {
+        QStyleOptionComboBox option;
+        initStyleOption(&option);
+        const QRect field =
+            style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+        option.currentText = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, field.width() - 4);
+        QStylePainter painter(this);
+        painter.drawComplexControl(QStyle::CC_ComboBox, option);
+        painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+    }
+};
+
 }
 
 TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, QWidget* parent)
@@ -90,7 +111,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
       driver_(CreateEditDriver("html")),
       spelling_(std::make_unique<editctl::SpellCommands>(services, *editCommands_, *this)),
       sender_(MakeLiteralLabel({})),
-      recipients_(new QComboBox),
+      recipients_(new RecipientBox),
       header_(new TXTHeaderEditorItems),
       send_(new QPushButton(Lng(NamedText::QrpSend))),
       completion_(std::make_unique<TWAGHandlerBase>(services, *header_, services.store.Root())) {
