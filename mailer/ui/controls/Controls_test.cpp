@@ -921,17 +921,25 @@ TEST_F(Controls, DraggingToAnEntryChoosesIt) {
     int choices = 0;
     QAction* action = menu.addAction(QString(40, u'x'), [&] { ++choices; });
     int time = 0;
-    const auto mouse = [&time](const QWidget& widget, QPoint place, QEvent::Type type, int pause) {
+    Qt::MouseButton button = Qt::RightButton;
+    const auto mouse = [&](const QWidget& widget, QPoint place, QEvent::Type type, int pause) {
         const bool isRelease = type == QEvent::MouseButtonRelease;
         qt_handleMouseEvent(widget.windowHandle(), widget.mapFromGlobal(place), place,
-                            isRelease ? Qt::NoButton : Qt::RightButton,
-                            type == QEvent::MouseMove ? Qt::NoButton : Qt::RightButton, type, {},
-                            time += pause);
+                            isRelease ? Qt::NoButton : button,
+                            type == QEvent::MouseMove ? Qt::NoButton : button, type, {}, time += pause);
     };
     struct Case {
         int distance, duration, clicks, expected;
+        Qt::MouseButton button = Qt::RightButton;
     };
-    for (const Case& each : {Case{3, 1000, 1, 0}, {60, 100, 1, 0}, {60, 400, 1, 1}, {3, 100, 2, 0}}) {
+    for (const Case& each : {Case{3, 1000, 1, 0},
+                             {60, 100, 1, 0},
+                             {60, 400, 1, 1},
+                             {3, 100, 2, 0},
+                             {15, 400, 1, 0, Qt::LeftButton},
+                             {60, 400, 1, 1, Qt::LeftButton},
+                             {3, 100, 2, 0, Qt::LeftButton}}) {
+        button = each.button;
         choices = 0;
         const QPoint place = clicked.mapToGlobal(QPoint(50, 50));
         mouse(clicked, place, QEvent::MouseButtonPress, 1000);

@@ -234,9 +234,9 @@ void StoreEditedCell() {
     }
 }
 
-// A right click opens a menu as soon as the button is pressed. If the mouse then moved by a few pixels, Qt
-// would choose the entry under it when the button is released. On a low screen, the menu covers the mouse,
-// and that entry may be "Delete".
+// A menu opens as soon as the button is pressed. If the mouse then moved by a few pixels, Qt would choose the
+// entry under it when the button is released. The first one below an editor's menu bar is "Send", and on a
+// low screen, a context menu covers the mouse, and that entry may be "Delete".
 class MenuClicks final : public QObject {
 public:
     using QObject::QObject;
@@ -244,14 +244,17 @@ public:
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() == QEvent::Show && qobject_cast<QMenu*>(watched))
-            isOpening_ = QGuiApplication::mouseButtons() & Qt::RightButton;
+            isOpening_ = QGuiApplication::mouseButtons() & (Qt::LeftButton | Qt::RightButton);
         if (event->type() == QEvent::MouseButtonPress && watched->isWindowType()) {
             const auto& press = static_cast<const QMouseEvent&>(*event);
             // The second click of a double click may already be on the menu. Qt may not recognise it there,
             // because under Wayland it doesn't know where the desktop has put the menu. In other cases, the
             // flag is out of date: GNOME reports no release outside the program's windows.
             const quint64 interval = QGuiApplication::styleHints()->mouseDoubleClickInterval();
-            isOpening_ = press.button() == Qt::RightButton && press.timestamp() - pressedAt_ < interval;
+            const bool isSecond = press.button() == button_ && !IsFarFromPress(press);
+            isOpening_ =
+                (press.button() == Qt::RightButton || isSecond) && press.timestamp() - pressedAt_ < interval;
+            button_ = press.button();
             pressedAt_ = press.timestamp();
             pressPoint_ = press.globalPosition();
         }
@@ -260,16 +263,20 @@ protected:
     }
 
 private:
+    bool IsFarFromPress(const QMouseEvent& event) const {
+        const int distance = (event.globalPosition() - pressPoint_).toPoint().manhattanLength();
+        return distance > 2 * QApplication::startDragDistance();
+    }
+
     // Returns whether the user has moved to an entry with the button held down, to choose it by releasing the
     // button.
     bool IsDrag(const QMouseEvent& release) const {
         constexpr quint64 kLongestClick = 300; // ms
-        const int distance = (release.globalPosition() - pressPoint_).toPoint().manhattanLength();
-        return release.timestamp() - pressedAt_ >= kLongestClick &&
-               distance > 2 * QApplication::startDragDistance();
+        return release.timestamp() - pressedAt_ >= kLongestClick && IsFarFromPress(release);
     }
 
-    bool isOpening_ = false; // with the right button, which is still pressed
+    bool isOpening_ = false; // with a button that is still pressed
+    Qt::MouseButton button_ = Qt::NoButton;
     quint64 pressedAt_ = 0;
     QPointF pressPoint_;
 };

@@ -21,7 +21,7 @@ namespace mailer {
 // - After a click that leaves the focus elsewhere, such as one on a tab or a status bar, or one that only
 //   closes a menu, no key deletes messages; see HoldDeletingKeys.
 // - A click drops nothing that was dragged before it.
-// - A right click that opens a menu chooses nothing in it, even if the mouse moves during the click.
+// - A click that opens a menu chooses nothing in it, even if the mouse moves during the click.
 // - Shift+F10 opens the same menu as the menu key, which many keyboards lack.
 // - Tab reaches all buttons of a dialog.
 // - Return presses the button that the user has chosen with Tab. On a check box or radio button, it presses
