@@ -1145,7 +1145,9 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     QApplication::setDoubleClickInterval(10'000); // The test's clicks are half a second apart.
     QTest::mouseClick(above.windowHandle(), Qt::LeftButton);
     EXPECT_TRUE(above.isHidden());
-    for (int i = 0; i < 2; ++i) QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
+    for (const int slip : {0, 8}) // The hand may tremble.
+        QTest::mouseClick(below.windowHandle(), Qt::LeftButton, {},
+                          below.rect().center() + QPoint(slip, slip));
     EXPECT_EQ(clicks, 0);
     QApplication::setDoubleClickInterval(0);
     QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
@@ -1160,7 +1162,7 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     EXPECT_TRUE(above.isHidden());
     EXPECT_EQ(clicks, 1);
 
-    // Saving may take long, and the user clicks again as the window closes.
+    // Saving may take long, and the user clicks again as the window closes, or a little later.
     above.setWindowFlags(Qt::Window);
     above.disconnect();
     above.show();
@@ -1169,9 +1171,36 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     QTest::lastMouseTimestamp += 60'000;
     above.setEnabled(false);
     above.hide();
-    QApplication::setDoubleClickInterval(10'000);
+    QApplication::setDoubleClickInterval(0);
     QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
     EXPECT_EQ(clicks, 1);
+    QApplication::setDoubleClickInterval(interval);
+}
+
+// Otherwise, the answer that follows would go to the sender of the last message again.
+TEST_F(Controls, AfterAnEditorHasClosedAClickBesideThatPlaceIsMeant) {
+    TypingGuard::Install();
+    QPushButton editor, otherEditor;
+    QToolButton list;
+    int clicks = 0;
+    for (QAbstractButton* each : std::initializer_list<QAbstractButton*>{&list, &otherEditor, &editor}) {
+        each->setGeometry(100, 100, 200, 200);
+        each->show();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(each));
+        QObject::connect(each, &QAbstractButton::clicked, [&] { ++clicks; });
+    }
+    const auto click = [](const QWidget& window, int x) {
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, QPoint(x, 20));
+    };
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(10'000); // The test's clicks are half a second apart.
+    click(editor, 60);
+    click(list, 75);
+    EXPECT_EQ(clicks, 2);
+    click(editor, 20);
+    QTest::keyClick(editor.windowHandle(), Qt::Key_A);
+    click(otherEditor, 20);
+    EXPECT_EQ(clicks, 4);
     QApplication::setDoubleClickInterval(interval);
 }
 

@@ -32,6 +32,8 @@ constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
 constexpr milliseconds kSameKey(40);
 // A window that comes up within this time after a key can surprise the user, who may only be thinking.
 constexpr milliseconds kTypingTime(3000);
+// Until then, a click where an editor has just closed may be the second one of a slow double click on "Send".
+constexpr milliseconds kSlowestClick(1000);
 // A user cannot cancel a word with Esc and click within this time.
 constexpr milliseconds kSameClick(50);
 // An input method may repeat a text that was committed within this time.
@@ -183,13 +185,22 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     // no longer where it entered this window.
     const bool isGlobal = WindowsMayChoosePlace();
     const QPoint place = (isGlobal ? event.globalPosition() : event.position()).toPoint();
-    const bool isSamePlace = (place - (isGlobal ? clickedPlace_ : enteredPlace_)).manhattanLength() <=
-                             hints.mouseDoubleClickDistance();
+    // In another editor, "Send" is at the same place, so the hand may also tremble or be slow. Elsewhere, the
+    // user may already be choosing the next message.
+    const QWidget* widget = WidgetOf(&window);
+    const QMetaObject* kind = widget ? widget->metaObject() : nullptr;
+    const bool isAlike = kind && kind == clickedKind_;
+    const int slip = isAlike ? 2 * hints.startDragDistance() : hints.mouseDoubleClickDistance();
     const int pause = hints.mouseDoubleClickInterval();
+    const qint64 afterClosing = isAlike ? kSlowestClick.count() : pause;
+    const bool isSamePlace = (place - (isGlobal ? clickedPlace_ : enteredPlace_)).manhattanLength() <= slip;
     const bool isSoon = event.timestamp() - clickedAt_ < static_cast<quint64>(pause) ||
-                        (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
+                        (sinceClosed_.isValid() && !sinceClosed_.hasExpired(afterClosing));
     isStrayClick_ = !isList && clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
-    if (!isStrayClick_) clickedIn_ = &window; // A third click is not meant for this window either.
+    if (!isStrayClick_) { // A third click is not meant for this window either.
+        clickedIn_ = &window;
+        clickedKind_ = kind;
+    }
     clickedAt_ = event.timestamp();
     clickedPlace_ = place;
     return isStrayClick_;
@@ -388,6 +399,7 @@ bool TypingGuard::Drop(const QEvent& event) {
 
 void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
     if (IsModifier(key.key())) return;
+    clickedIn_ = nullptr; // The next click is not the second one of a double click.
     isComposing_ = false;
     QTimer::singleShot(0, this, [this] { handling_ = Handling::Other; });
     const QWidget* control = QApplication::focusWidget(); // An open menu does not change it.
