@@ -243,6 +243,26 @@ TEST_F(Controls, TheInnermostPartAroundTheFocusGetsAKey) {
     EXPECT_THAT(press("eSearch"), IsEmpty()); // it deletes a letter
 }
 
+TEST_F(Controls, ADoubleClickOnAButtonActsOnOneMessage) {
+    const auto window = Show();
+    const auto doubleClick = [&](const char* name) {
+        for (const auto* bar : window->findChildren<QToolBar*>())
+            for (QAction* action : bar->actions()) {
+                const QObject* item = action->menu() ? static_cast<QObject*>(action->menu()) : action;
+                if (item->objectName() != QLatin1String(name)) continue;
+                QWidget* button = bar->widgetForAction(action);
+                QTest::mouseClick(button, Qt::LeftButton, {}, {5, 5});
+                QTest::mouseDClick(button, Qt::LeftButton, {}, {5, 5}); // sends no release
+                QTest::mouseRelease(button, Qt::LeftButton, {}, {5, 5});
+            }
+        return std::exchange(window->told, {});
+    };
+    EXPECT_THAT(doubleClick("MessageDelete"), ElementsAre("MessageDelete"_id));
+    EXPECT_THAT(doubleClick("MsgReplyStraight"), ElementsAre("MessageAction"_id));
+    EXPECT_THAT(doubleClick("CreateMessage"), ElementsAre("CreateMessage"_id));
+    EXPECT_EQ(doubleClick("mMsgFlagFlagged").size(), 2u);
+}
+
 TEST_F(Controls, AKeyThatDeletesMessagesWorksOnlyWhereTheyAreShown) {
     using Places = std::vector<std::vector<NameId>>; // the list, the text, the folders, the attachments
     constexpr NameId kDelete = "MessageDelete"_id, kFolder = "FolderDelete"_id, kJunk = "MarkSpam"_id,

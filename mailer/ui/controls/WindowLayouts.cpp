@@ -103,6 +103,23 @@ const DeletingCommand* FindDeletingCommand(const BoundItem& item) {
     return found == std::end(kDeletingCommands) ? nullptr : found;
 }
 
+// Many users double-click on every button. The second click would delete the next message, which they have
+// not seen, or open a second editor.
+class DoubleClickFilter final : public QObject {
+public:
+    explicit DoubleClickFilter(QWidget& button) : QObject(&button) { button.installEventFilter(this); }
+
+    static bool IsFor(const BoundItem& item) {
+        constexpr NameId kWriting[] = {"CreateMessage"_id, "MessageAction"_id};
+        return FindDeletingCommand(item) || std::ranges::count(kWriting, item.property.item) > 0;
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        return event->type() == QEvent::MouseButtonDblClick;
+    }
+};
+
 constexpr char kSpace[] = "space"; // the object name of a toolbar's stretchable gap
 
 // Dynamic properties of actions.
@@ -464,6 +481,8 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
                 shown->ShowValue();
                 shown->ShowState();
             }
+            if (kind == BarKind::ToolBar && item && DoubleClickFilter::IsFor(*item))
+                new DoubleClickFilter(*static_cast<QToolBar*>(bar)->widgetForAction(bar->actions().back()));
         }
     }
 }
