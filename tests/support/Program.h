@@ -31,6 +31,7 @@ inline QString ProgramPath() { return QCoreApplication::applicationDirPath() + "
 // Like QTest::keyClick, but the key may close the window.
 inline void ClickKey(const QWidget& widget, Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
     const QPointer window(widget.windowHandle());
+    QTest::qSleep(40); // If it is pressed again sooner, it counts as held down.
     QTest::keyPress(window, key, modifiers);
     if (window) QTest::keyRelease(window, key); // one event, in which the window may vanish as well
 }

@@ -151,7 +151,7 @@ TEST_F(Keys, DeleteOneMessageAfterAnotherWithoutANewFocus) {
         start.setFocus();
         for (int i = 0; i < 3; ++i) {
             const MessageId message = frame.ShownMessage();
-            QTest::keyClick(program_.Window().windowHandle(), Qt::Key_Delete);
+            ClickKey(program_.Window(), Qt::Key_Delete);
             ASSERT_TRUE(Soon([&] { return frame.ShownMessage() && frame.ShownMessage() != message; }))
                 << i << " " << control << ": " << PathOf(QApplication::focusWidget());
         }
@@ -174,7 +174,7 @@ TEST_F(Keys, DeleteNoMessageAfterItsLastFile) {
     ASSERT_TRUE(Soon([&] { return !files.isVisible(); }));
     CountMessages(); // waits for what is being done
     const auto total = inbox_->GetCounts().total;
-    QTest::keyClick(program_.Window().windowHandle(), Qt::Key_Delete);
+    ClickKey(program_.Window(), Qt::Key_Delete);
     CountMessages();
     EXPECT_EQ(inbox_->GetCounts().total, total) << PathOf(QApplication::focusWidget());
     EXPECT_TRUE(IsWithin(QApplication::focusWidget(), {"pnView"})); // The arrow keys scroll the text.
@@ -191,7 +191,7 @@ TEST_F(Keys, DeleteNoMessageAfterAClickOnATabOrABar) {
     const auto press = [&](const char* key) {
         const std::ptrdiff_t before = CountMessages();
         const QKeyCombination keys = KeyOf(key)[0];
-        QTest::keyClick(window.windowHandle(), keys.key(), keys.keyboardModifiers());
+        ClickKey(window, keys.key(), keys.keyboardModifiers());
         return before - CountMessages();
     };
     list.setFocus();
@@ -339,7 +339,7 @@ TEST_F(Keys, InTheMessageFinderBelongToThePageInFront) {
                       tabs.mapTo(finder, tabs.tabRect(1).center()));
     EXPECT_TRUE(reply->isEnabled());
     EXPECT_TRUE(IsWithin(QApplication::focusWidget(), {"XMLV"})) << PathOf(QApplication::focusWidget());
-    QTest::keyClick(finder->windowHandle(), Qt::Key_Delete);
+    ClickKey(*finder, Qt::Key_Delete);
     EXPECT_EQ(CountMessages(), before - 1);
 }
 

@@ -642,11 +642,10 @@ TEST_F(Controls, AHeldKeyDeletesMessagesOnce) {
     const struct {
         quint64 releasedAt, pressedAt;
         bool isAutoRepeat, deletes;
-    } cases[] = {{1000, 2000, false, true},
-                 {2600, 2600, true, false},
+    } cases[] = {{1000, 2000, false, true},  {2600, 2600, true, false},
                  {2640, 2640, false, false}, // as X11 repeats a key, if Qt has missed it
-                 {2700, 2800, false, true},
-                 {0, 0, false, true}}; // Some programs send keys without a time.
+                 {2670, 2690, false, false}, // the same from a remote desktop
+                 {2700, 2800, false, true},  {0, 0, false, true}}; // Some programs send keys without a time.
     for (const auto& c : cases) {
         for (const auto& [type, time] :
              {std::pair(QEvent::KeyRelease, c.releasedAt), {QEvent::KeyPress, c.pressedAt}}) {

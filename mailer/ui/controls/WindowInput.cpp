@@ -496,10 +496,11 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
 bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) {
     // X11 repeats a key by releasing and pressing it at the same time, which Qt may miss. So do input methods
     // under Wayland, where KDE gives all their keys the same time. Keys that another program sends, such as
-    // an on-screen keyboard, may have no time.
+    // an on-screen keyboard, may have no time. From a remote desktop, the press comes a little later.
     const bool isAtOnce = WindowsMayChoosePlace() || !sinceReleased_.hasExpired(kRepetition.count());
-    isRepeated_ = key.isAutoRepeat() || (releasedAt_ != 0 && key.key() == releasedKey_ &&
-                                         key.timestamp() == releasedAt_ && isAtOnce);
+    isRepeated_ =
+        key.isAutoRepeat() || (releasedAt_ != 0 && key.key() == releasedKey_ && isAtOnce &&
+                               key.timestamp() - releasedAt_ < static_cast<quint64>(kRepetition.count()));
     if (!isRepeated_) pressedIn_ = &window;
     return pressedIn_ != &window && window.type() != Qt::Popup;
 }
