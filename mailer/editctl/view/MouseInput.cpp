@@ -142,7 +142,7 @@ void MouseInput::Move(const QMouseEvent& event) {
             state_ = State::Selecting;
             break;
         case State::InSelection:
-            if (distance <= kDragDistance) return;
+            if ((point - pressPoint_).manhattanLength() < QApplication::startDragDistance()) return;
             state_ = State::Idle; // the drag takes the release
             return transfer_.DragSelection();
         case State::OnLink:

@@ -137,6 +137,19 @@ TEST_F(PlainEd, EscapeRemovesTheMarksOfASearchBeforeItClosesTheWindow) {
     EXPECT_EQ(closes.count(), 1);
 }
 
+TEST_F(PlainEd, AClickThatSlipsMovesNoSelectedText) {
+    const int usual = QApplication::startDragDistance();
+    QApplication::setStartDragDistance(20); // as a trembling hand may need it
+    editor.SetText(u"one two");
+    Click({0, 5});
+    Drag({0, 5}, {0, 5}, {}, QEvent::MouseButtonDblClick);
+    EXPECT_EQ(Selected(), "two");
+    time += 10'000;
+    Drag({0, 5}, {0, 6});
+    EXPECT_EQ(Selected(), "");
+    QApplication::setStartDragDistance(usual);
+}
+
 TEST_F(PlainEd, TheMouseSelectsStretchesWordsLinesAndRectangles) {
     editor.SetText(u"one two three\nfour five six\nseven");
     Drag({0, 1}, {1, 2});
