@@ -147,6 +147,29 @@ TEST(LocalTime, ReplacesAClockWithAmAndPm) {
     icu::Locale::setDefault(before, status);
 }
 
+TEST(LocalTime, FollowsTheRulesOfTheSystem) {
+    using namespace std::chrono;
+    // Egypt, which has had summer time again since 2023.
+    ::setenv("TZ", "EET-2EEST,M4.5.5/0,M10.5.4/24", 1);
+    ::tzset();
+    const struct {
+        year_month_day date;
+        seconds clock;
+        sys_seconds time;
+    } cases[] = {
+        {2027y / 1 / 1, 2h, sys_days(2027y / 1 / 1)},
+        {2027y / 7 / 1, 3h, sys_days(2027y / 7 / 1)},
+        {2027y / 4 / 30, 30min, sys_days(2027y / 4 / 29) + 22h + 30min},         // skipped
+        {2027y / 10 / 28, 23h + 30min, sys_days(2027y / 10 / 28) + 20h + 30min}, // shown twice
+    };
+    for (const auto& [date, clock, time] : cases) EXPECT_EQ(FromLocal(date, clock), time) << clock.count();
+    EXPECT_EQ(ToLocal(cases[1].time).offset, 3h);
+    EXPECT_NE(FormatLocalTime(cases[1].time, DateStyle::None, DateStyle::Short).find("3:00"),
+              std::string::npos);
+    ::unsetenv("TZ");
+    ::tzset();
+}
+
 TEST(Texts, ALanguageFileReplacesByNumberAndName) {
     const TestFolder folder;
     std::ofstream(folder / "de.lng") << "30=Neuer\\nOrdner\nAddTags=Marken\n";

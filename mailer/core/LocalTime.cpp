@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <ctime>
 #include <memory>
 
 namespace mailer {
@@ -37,12 +38,12 @@ icu::DateFormat::EStyle StyleOf(DateStyle style) {
     }
 }
 
-milliseconds OffsetAt(double time, bool timeIsLocal) {
-    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createDefault());
-    std::int32_t raw = 0, saving = 0;
-    UErrorCode status = U_ZERO_ERROR;
-    zone->getOffset(time, timeIsLocal, raw, saving, status);
-    return milliseconds(raw + saving);
+// Governments change the clock at short notice. The system learns the new rules, but the ICU of a
+// distribution keeps those of its release.
+seconds OffsetAt(sys_seconds time) {
+    const std::time_t count = time.time_since_epoch().count();
+    std::tm parts{};
+    return ::localtime_r(&count, &parts) ? seconds(parts.tm_gmtoff) : 0s;
 }
 
 // Turns "h:mm a" into "H:mm".
@@ -72,23 +73,27 @@ std::string Format(sys_seconds time, DateStyle date, DateStyle timeOfDay, bool w
         icu::UnicodeString pattern;
         simple->applyPattern(With24Hours(simple->toPattern(pattern)));
     }
+    format->setTimeZone(*icu::TimeZone::getGMT());
     icu::UnicodeString text;
-    return Utf8(format->format(static_cast<double>(time.time_since_epoch().count()) * 1000, text));
+    return Utf8(
+        format->format(static_cast<double>((time + OffsetAt(time)).time_since_epoch().count()) * 1000, text));
 }
 
 }
 
 LocalTime ToLocal(sys_seconds time) {
-    const milliseconds offset = OffsetAt(static_cast<double>(time.time_since_epoch().count()) * 1000, false);
-    const sys_seconds local = time + duration_cast<seconds>(offset);
+    const seconds offset = OffsetAt(time);
+    const sys_seconds local = time + offset;
     const sys_days day = floor<days>(local);
     return {year_month_day(day), local - day, duration_cast<minutes>(offset)};
 }
 
 sys_seconds FromLocal(year_month_day date, seconds sinceMidnight) {
     const sys_seconds local = sys_days(date) + sinceMidnight;
-    return local - duration_cast<seconds>(
-                       OffsetAt(static_cast<double>(local.time_since_epoch().count()) * 1000, true));
+    const sys_seconds byEarlierOffset = local - OffsetAt(local - days(1));
+    if (byEarlierOffset + OffsetAt(byEarlierOffset) == local) return byEarlierOffset;
+    const sys_seconds byLaterOffset = local - OffsetAt(local + days(1));
+    return byLaterOffset + OffsetAt(byLaterOffset) == local ? byLaterOffset : byEarlierOffset;
 }
 
 std::string FormatLocalTime(sys_seconds time, DateStyle date, DateStyle timeOfDay) {

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <unicode/timezone.h>
 
 #include <condition_variable>
 #include <list>
@@ -98,7 +97,7 @@ TEST(ActionTurns, EachActionRunsOnceAfterTheOthers) {
 
 struct Watcher : testing::Test {
     Watcher() {
-        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone("Europe/Berlin"));
+        UseTimeZone("Europe/Berlin");
         classes.Register([this] {
             return std::make_unique<NoteAction>(
                 [this, held = alive](const std::string& text, ActionRun& run) -> Status {
@@ -111,7 +110,15 @@ struct Watcher : testing::Test {
                 });
         });
     }
-    ~Watcher() override { ReloadTimeZone(); }
+    ~Watcher() override {
+        ::unsetenv("TZ");
+        ReloadTimeZone();
+    }
+
+    static void UseTimeZone(const char* name) {
+        ::setenv("TZ", name, 1);
+        ReloadTimeZone();
+    }
 
     std::string Stamp() const {
         return FileTimeToIsoBasicLocal(ToEventTime(test.clock.NowSeconds())).substr(4, 9);
@@ -426,7 +433,7 @@ TEST_F(Watcher, SendsPostponedMailAtItsInstantInAnyTimeZone) {
         const char *zone, *runs;
     } cases[] = {{"Asia/Tokyo", "mail 0505T0000"}, {"America/New_York", "mail 0504T1100"}};
     for (const auto& [zone, runs] : cases) {
-        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone("Europe/Berlin"));
+        UseTimeZone("Europe/Berlin");
         ran.clear();
         StartAt("20260504T080000");
         TTimeTemplate event = Event("mail", "20260504T170000");
@@ -437,7 +444,7 @@ TEST_F(Watcher, SendsPostponedMailAtItsInstantInAnyTimeZone) {
         RunUntil("20260504T090000");
         const sys_seconds present = test.clock.NowSeconds();
         // The next start is elsewhere.
-        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone(zone));
+        UseTimeZone(zone);
         StartAt(FileTimeToIsoBasicLocal(ToEventTime(present)));
         RunUntil("20260507T170000");
         EXPECT_THAT(ran, ElementsAre(runs, "call 0506T1700")) << zone;

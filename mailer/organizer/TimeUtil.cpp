@@ -1,11 +1,11 @@
 #include "organizer/TimeUtil.h"
 
 #include <unicode/calendar.h>
-#include <unicode/timezone.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstdio>
+#include <ctime>
 #include <memory>
 
 #include "core/Ascii.h"
@@ -51,14 +51,10 @@ EventTime ToEventTime(sys_seconds time) {
 }
 
 sys_seconds ToUniversalTime(EventTime time) {
-    const sys_seconds nominal(time.time_since_epoch());
-    const sys_seconds byEarlierOffset = nominal - ToLocal(nominal - days(1)).offset;
-    if (ToEventTime(byEarlierOffset) == time) return byEarlierOffset;
-    const sys_seconds byLaterOffset = nominal - ToLocal(nominal + days(1)).offset;
-    return ToEventTime(byLaterOffset) == time ? byLaterOffset : byEarlierOffset;
+    return FromLocal(year_month_day(DayOf(time)), TimeOfDay(time));
 }
 
-void ReloadTimeZone() { icu::TimeZone::adoptDefault(icu::TimeZone::detectHostTimeZone()); }
+void ReloadTimeZone() { ::tzset(); }
 
 std::int64_t ToFileTime(EventTime time) { return (time - kFileTimeEpoch).count() * kTicksPerSecond; }
 

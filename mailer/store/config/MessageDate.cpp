@@ -56,8 +56,11 @@ Formatter FromPicture(const std::string& picture, const icu::Locale& locale) {
 std::string FormatWith(const Formatter& format, sys_seconds time) {
     std::string bytes;
     if (!format) return bytes;
+    const LocalTime local = ToLocal(time); // ICU may have outdated rules of the time zone.
+    const sys_seconds shown = sys_days(local.date) + local.sinceMidnight;
+    format->setTimeZone(*icu::TimeZone::getGMT());
     icu::UnicodeString text;
-    format->format(static_cast<double>(time.time_since_epoch().count()) * 1000, text);
+    format->format(static_cast<double>(shown.time_since_epoch().count()) * 1000, text);
     return text.toUTF8String(bytes);
 }
 
@@ -82,17 +85,13 @@ struct MessageDateFormat::State {
     bool showTime = true, onlyTimeToday = true;
     unsigned firstWeekday = 1; // 0 is Sunday
     sys_seconds today, tomorrow, weekStart, weekEnd;
-    std::unique_ptr<icu::TimeZone> zone{icu::TimeZone::createDefault()};
+    minutes offset{};
 
     void Follow(sys_seconds now) {
         // The user may be travelling.
-        if (std::unique_ptr<icu::TimeZone> present(icu::TimeZone::createDefault()); *present != *zone) {
-            for (const Formatter* format : {&date, &weekDate, &timeOfDay})
-                if (*format) (*format)->setTimeZone(*present);
-            zone = std::move(present);
-            tomorrow = today;
-        }
-        if (now >= today && now < tomorrow) return;
+        const minutes present = ToLocal(now).offset;
+        if (now >= today && now < tomorrow && present == offset) return;
+        offset = present;
         const sys_days day{ToLocal(now).date};
         const unsigned sinceWeekStart = (weekday(day).c_encoding() + 7 - firstWeekday) % 7;
         const auto midnight = [](sys_days of) { return FromLocal(of, seconds(0)); };

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <unicode/timezone.h>
 
 #include "core/LocalTime.h"
 #include "store/config/MessageDate.h"
@@ -50,14 +49,15 @@ TEST(MessageDate, FollowsTheUsersChoices) {
 }
 
 TEST(MessageDate, FollowsTheTimeZone) {
-    const std::unique_ptr<icu::TimeZone> before(icu::TimeZone::createDefault());
     MessageDateFormat format(Settings().Copy(), "en");
     const sys_seconds time = sys_days(year(2026) / 6 / 10) + hours(12);
     for (const auto& [zone, shown] : {std::pair("Asia/Tokyo", "21:00"), {"Europe/London", "13:00"}}) {
-        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone(zone));
+        ::setenv("TZ", zone, 1);
+        ::tzset();
         EXPECT_EQ(format.Format(time, time), shown);
     }
-    icu::TimeZone::adoptDefault(before->clone());
+    ::unsetenv("TZ");
+    ::tzset();
 }
 
 }
