@@ -99,6 +99,9 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         {"h:mm AP", "9:05 am", "9:05 AM"},
         {"dd.MM.yyyy", "13.05.2027", "13.05.2027"},
         {"M/d/yyyy", "5/13/2027", "5/13/2027"},
+        {"M/d/yy", "5/13/2027", "5/13/27"},
+        {"dd.MM.yy", "13.05.28", "13.05.28"},
+        {"yy. M. d.", "2027.5.13", "27. 5. 13."},
     };
     for (const auto& c : cases) {
         QDateTimeEdit field(QDateTime(QDate(2026, 1, 2), QTime(18, 45)));
@@ -111,6 +114,19 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         }
         EXPECT_EQ(field.text(), c.shown) << c.typed;
     }
+}
+
+TEST(DateFields, TakeAWholeYearAgainAfterAClick) {
+    WatchDateFields();
+    QDateTimeEdit field(QDate(2026, 1, 2));
+    field.setDisplayFormat("dd.MM.yy");
+    field.show();
+    auto* line = field.findChild<QLineEdit*>();
+    for (const char* year : {"2027", "2028"}) {
+        QTest::mouseClick(line, Qt::LeftButton, {}, {line->width() - 1, line->height() / 2}); // at the end
+        QTest::keyClicks(&field, year);
+    }
+    EXPECT_EQ(field.text(), "02.01.28");
 }
 
 TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {

@@ -20,6 +20,7 @@ protected:
             auto* field = qobject_cast<QDateTimeEdit*>(watched);
             return field && !field->isReadOnly() && TakeKey(*field, *static_cast<QKeyEvent*>(event));
         }
+        if (event->type() == QEvent::MouseButtonPress) digitField_ = nullptr; // Typing starts anew.
         if (event->type() == QEvent::MouseButtonRelease)
             if (auto* line = qobject_cast<QLineEdit*>(watched); line && !line->hasSelectedText())
                 if (auto* field = qobject_cast<QDateTimeEdit*>(line->parent()))
@@ -43,6 +44,11 @@ private:
         const int section = field.currentSectionIndex();
         const bool isDigit = text[0].isDigit();
         const bool hasAdvanced = digitField_ == &field && section > digitSection_;
+        // Who types "2027" where years have two digits means 27, not 20.
+        if (isDigit && digitField_ == &field && typedYear_ == "20" && !field.displayFormat().contains("yyyy"))
+            field.setSelectedSection(QDateTimeEdit::YearSection);
+        if (digitField_ != &field) typedYear_.clear();
+        typedYear_ = isDigit && field.currentSection() == QDateTimeEdit::YearSection ? typedYear_ + text : "";
         digitField_ = isDigit ? &field : nullptr;
         digitSection_ = section;
         return hasAdvanced && !text[0].isLetterOrNumber();
@@ -50,6 +56,7 @@ private:
 
     QPointer<QDateTimeEdit> digitField_; // Got the last key, a digit, in the section digitSection_.
     int digitSection_ = 0;
+    QString typedYear_; // The digits that have just been typed into the year.
 };
 
 }
