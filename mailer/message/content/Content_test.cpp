@@ -107,6 +107,46 @@ TEST(Content, AnInvitationCanBeReadAndSaved) {
     }
 }
 
+TEST(Content, AnInvitationIsShownInTheTimeOfTheReader) {
+    ::setenv("TZ", "Europe/Berlin", 1);
+    ::tzset();
+    Use24Hours(true);
+    const auto rule = [](const std::string& kind, const std::string& offsets, const std::string& month) {
+        return "BEGIN:" + kind + "\r\nDTSTART:16010101T020000\r\n" + offsets +
+               "RRULE:FREQ=YEARLY;INTERVAL=1;BYDAY=-1SU;BYMONTH=" + month + "\r\nEND:" + kind + "\r\n";
+    };
+    const std::string zone = "BEGIN:VCALENDAR\r\nBEGIN:VTIMEZONE\r\nTZID:GMT Standard Time\r\n" +
+                             rule("STANDARD", "TZOFFSETFROM:+0100\r\nTZOFFSETTO:+0000\r\n", "10") +
+                             rule("DAYLIGHT", "TZOFFSETFROM:+0000\r\nTZOFFSETTO:+0100\r\n", "3") +
+                             "END:VTIMEZONE\r\n";
+    for (const auto& [time, shown] :
+         {std::pair(";TZID=GMT Standard Time:20270714T140000", "15:00 (UTC+02:00)"),
+          {";TZID=\"GMT Standard Time\":20270114T233000", "0:30 (UTC+01:00)"},
+          {";TZID=GMT Standard Time:20270714T000000", "0:00 (GMT Standard Time)"},
+          {";TZID=Elsewhere:20270714T140000", "14:00 (Elsewhere)"},
+          {":20270714T140000Z", "16:00 (UTC+02:00)"},
+          {":20270714T140000", "14:00\r\n"}})
+        EXPECT_THAT(DescribeCalendar(zone + "BEGIN:VEVENT\r\nDTSTART" + time + "\r\nEND:VEVENT\r\n"),
+                    HasSubstr(shown));
+    Use24Hours(false);
+    ::unsetenv("TZ");
+    ::tzset();
+}
+
+TEST(Content, AHostileCalendarCostsNoTime) {
+    // Reading the rule again at each of these ends would take minutes.
+    std::string rule = "RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=10", ends = "\r\n";
+    for (int i = 0; i < 100'000; ++i) {
+        rule += ";A=B";
+        ends += "END:STANDARD\r\n";
+    }
+    EXPECT_THAT(DescribeCalendar("BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nDTSTART;TZID=Z:20270714T140000\r\n"
+                                 "END:VEVENT\r\nBEGIN:VTIMEZONE\r\nTZID:Z\r\nBEGIN:STANDARD\r\n"
+                                 "DTSTART:16010101T020000\r\nTZOFFSETTO:+0000\r\n" +
+                                 rule + ends),
+                HasSubstr(" (UTC"));
+}
+
 TEST(Content, AnAnswerToAnInvitationNamesWhoAnswers) {
     for (const auto& [attendee, person] :
          {std::pair{";CN=\"Lee, Ann\":MAILTO:ann@a.test", "Lee, Ann"}, {":MAILTO:ann@a.test", "ann@a.test"}})
