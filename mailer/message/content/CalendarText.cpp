@@ -134,7 +134,8 @@ std::optional<seconds> FindOffset(const std::vector<std::string>& calendar, std:
     return lastChange ? std::optional(found) : std::nullopt;
 }
 
-std::string TimeText(const std::vector<std::string>& calendar, const CalendarLine& property, bool isEnd) {
+std::string TimeText(const std::vector<std::string>& calendar, const CalendarLine& property, bool isEnd,
+                     bool isWholeDay) {
     const std::string_view text = Trim(property.value);
     const std::optional<sys_seconds> clock = ReadClock(text);
     if (!clock) return std::string(text);
@@ -150,8 +151,7 @@ std::string TimeText(const std::vector<std::string>& calendar, const CalendarLin
     };
     if (text.ends_with('Z')) return format(*clock);
     const std::string_view zone = property.Parameter("TZID");
-    // Some programs give whole days from midnight to midnight. They are the same days everywhere.
-    if (*clock != date && !zone.empty())
+    if (!isWholeDay && !zone.empty())
         if (const auto offset = FindOffset(calendar, zone, *clock)) return format(*clock - *offset);
     return FormatLocalTime(FromLocal(date, *clock - date), DateStyle::Full, DateStyle::Short) +
            (zone.empty() ? "" : " (" + std::string(zone) + ")");
@@ -215,7 +215,7 @@ bool Repeats(std::string_view text, std::string_view description) {
 
 std::string DescribeCalendar(std::string_view calendar, std::string_view shownText) {
     const std::vector<std::string> lines = UnfoldedLines(calendar);
-    std::string title, place, answers, description;
+    std::string title, repeats, place, answers, description;
     std::optional<CalendarLine> start, end;
     bool isCancelled = false, isAnswer = false;
     std::vector<std::string> open; // The components around the present line.
@@ -237,17 +237,22 @@ std::string DescribeCalendar(std::string_view calendar, std::string_view shownTe
                 place = FormatText(NamedText::CalendarPlace, Unescape(property.value)) + "\r\n";
             if (is("DTSTART")) start = property;
             if (is("DTEND") || is("DUE")) end = property;
+            if (is("RRULE") || is("RDATE")) repeats = GetLng(NamedText::CalendarRepeats) + "\r\n";
             if (is("STATUS")) isCancelled |= EqualNoCase(Trim(property.value), "CANCELLED");
             if (is("ATTENDEE") && isAnswer)
                 answers.append(PersonOf(property)).append(": ").append(property.Parameter("PARTSTAT")) +=
                     "\r\n";
         }
     }
+    // Some programs give whole days from midnight to midnight. They are the same days everywhere.
+    const auto isMidnight = [](const auto& time) { return !time || Trim(time->value).ends_with("T000000"); };
+    const bool isWholeDay = isMidnight(start) && isMidnight(end);
     std::string text = title + "\r\n\r\n";
     if (isCancelled) text += GetLng(NamedText::CalendarCancelled) + "\r\n";
-    if (start) text += FormatText(NamedText::CalendarStart, TimeText(lines, *start, false)) + "\r\n";
-    if (end) text += FormatText(NamedText::CalendarEnd, TimeText(lines, *end, true)) + "\r\n";
-    text += place + answers;
+    if (start)
+        text += FormatText(NamedText::CalendarStart, TimeText(lines, *start, false, isWholeDay)) + "\r\n";
+    if (end) text += FormatText(NamedText::CalendarEnd, TimeText(lines, *end, true, isWholeDay)) + "\r\n";
+    text += repeats + place + answers;
     if (!Trim(description).empty() && !Repeats(shownText, description)) text += "\r\n" + description + "\r\n";
     return text + "\r\n" + GetLng(NamedText::CalendarAttached) + "\r\n";
 }

@@ -88,7 +88,8 @@ TEST(Content, AnInvitationCanBeReadAndSaved) {
         "Content-Type: text/calendar; method=REQUEST\n\nBEGIN:VCALENDAR\nMETHOD:REQUEST\n"
         "BEGIN:VTIMEZONE\nBEGIN:STANDARD\nDTSTART:16010101T000000\nEND:STANDARD\nEND:VTIMEZONE\n"
         "BEGIN:VEVENT\nSUMMARY:Chess\\, again\nDTSTART;TZID=\"a:b\":20260131T090000\nLOCATION:Ro\n om 1\n"
-        "BEGIN:VALARM\nDESCRIPTION:Ring\nEND:VALARM\nDESCRIPTION:Bring\\nboards\nEND:VEVENT\n"
+        "RRULE:FREQ=WEEKLY\nBEGIN:VALARM\nDESCRIPTION:Ring\nEND:VALARM\n"
+        "DESCRIPTION:Bring\\nboards\nEND:VEVENT\n"
         "BEGIN:VEVENT\nSUMMARY:Other\nEND:VEVENT\nEND:VCALENDAR\n";
     const std::string start = "Content-Type: multipart/alternative; boundary=b\n\n--b\n";
     for (const bool isAlone : {true, false}) {
@@ -100,8 +101,9 @@ TEST(Content, AnInvitationCanBeReadAndSaved) {
         const std::string text = *content->GetText();
         if (isAlone)
             EXPECT_THAT(text, testing::AllOf(testing::StartsWith("Chess, again\r\n"), HasSubstr("2026"),
-                                             HasSubstr("Place: Room 1\r\n"), HasSubstr("Bring\r\nboards"),
-                                             Not(HasSubstr("Ring")), Not(HasSubstr("Other"))));
+                                             HasSubstr("It repeats"), HasSubstr("Place: Room 1\r\n"),
+                                             HasSubstr("Bring\r\nboards"), Not(HasSubstr("Ring")),
+                                             Not(HasSubstr("Other"))));
         else
             EXPECT_EQ(Trim(text), "Hello");
     }
@@ -124,6 +126,7 @@ TEST(Content, AnInvitationIsShownInTheTimeOfTheReader) {
           {";TZID=\"GMT Standard Time\":20270114T233000", "0:30 (UTC+01:00)"},
           {";TZID=GMT Standard Time:20270714T000000", "0:00 (GMT Standard Time)"},
           {";TZID=Elsewhere:20270714T140000", "14:00 (Elsewhere)"},
+          {";TZID=GMT Standard Time:20270714T000000\r\nDTEND:20270714T020000Z", "1:00 (UTC+02:00)"},
           {":20270714T140000Z", "16:00 (UTC+02:00)"},
           {":20270714T140000", "14:00\r\n"}})
         EXPECT_THAT(DescribeCalendar(zone + "BEGIN:VEVENT\r\nDTSTART" + time + "\r\nEND:VEVENT\r\n"),
