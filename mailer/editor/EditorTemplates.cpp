@@ -267,7 +267,7 @@ bool EditorTemplates::HasChosenLanguages() const {
 void EditorTemplates::ApplyTemplate(Setup setup) {
     setup_ = std::move(setup);
     if (setup_.text && html::IsHtmlDocumentText(*setup_.text) && !editor_.Body().IsHtml())
-        editor_.ChangeEditorType(EditorKind::HtmlOnly);
+        editor_.ChangeEditorType(EditorKind::HtmlAndPlain);
     appliedOptions_ = ownOptions_ = editor_.GetDraft().options;
     appliedLanguages_ = ownLanguages_ = editor_.Spelling().GetLanguages();
     processor_.state.overrides["QBODY"] = setup_.quickReply;

@@ -459,7 +459,7 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     if ((isReply || isForward) && quotes && !wish.quickReply && !editor.Body().IsHtml() &&
         services_.settings.Get<"Editor/ReplyHtml">() &&
         look.isHtml.value_or(WouldShowHtml(*original, services_.settings)))
-        editor.ChangeEditorType(EditorKind::HtmlOnly);
+        editor.ChangeEditorType(EditorKind::HtmlAndPlain);
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
     if (!wish.quickReply) {

@@ -1463,7 +1463,7 @@ TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
     std::string expected = "one|two 😀|1. three|four||five";
     for (int round = 0; round < 5; ++round) {
         TMsgEditor& editor = Respond(Response::Reply, {last});
-        ASSERT_EQ(editor.Body().Kind(), EditorKind::HtmlOnly);
+        ASSERT_EQ(editor.Body().Kind(), EditorKind::HtmlAndPlain);
         expected = "Yes|" + expected;
         EXPECT_EQ(editor.Body().GetText().replace("\r\n", "|").remove("> ").remove(u'>').toStdString(),
                   expected);
