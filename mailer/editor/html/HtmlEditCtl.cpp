@@ -167,7 +167,7 @@ TEditContent THTMLEditCtl::GetContent() const {
     if (!IsHtml()) return {{{GetText().toStdString()}}, {}};
     TEditContent content;
     if (kind_ == EditorKind::HtmlAndPlain)
-        content.parts.push_back({control_->Document().GetWrappedText(kAlternativeWidth).toStdString()});
+        content.parts.push_back({control_->Document().GetAlternativeText(kAlternativeWidth).toStdString()});
     QString title = title_.isEmpty() ? host_.GetSubject() : title_;
     if (title.isEmpty()) title = QString::fromStdString(std::string(kProductName));
     RelatedParts related;

@@ -762,6 +762,17 @@ TEST_F(HtmlEditor, WrapsNoPreformattedLine) {
     EXPECT_EQ(editor.Document().GetWrappedText(80).count("\r\n"), 1);
 }
 
+TEST_F(HtmlEditor, TellsReadersOfPlainTextWhereLinksLead) {
+    const char* const html =
+        "Register <a href='https://a.test/?b'>he<b>re</b></a>, see "
+        "<a href='https://www.a.test'>www.a.test</a> or ask <a href='mailto:k@a.test'>Kim</a> "
+        "(<a href='mailto:k@a.test'>k@a.test</a>)<blockquote><a href='https://a.test'>b</a>";
+    editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, html, {.isOwn = true}); });
+    EXPECT_EQ(
+        editor.Document().GetAlternativeText(200).toStdString(),
+        "Register here <https://a.test/?b>, see www.a.test or ask Kim <mailto:k@a.test> (k@a.test)\r\n> b");
+}
+
 TEST_F(HtmlEditor, TabMovesTheItemsOfAList) {
     Load("<ol><li>a<li>b<li>c<li>d</ol>");
     const std::string flat = Body();

@@ -39,6 +39,27 @@ QPixmap MakePlaceholder(const Picture* picture) {
     return pixmap;
 }
 
+// Puts the address behind each link of a paragraph whose words do not tell it.
+void NameTargets(const QTextBlock& block, QString& line) {
+    QString words;
+    qsizetype place = 0;
+    for (auto item = block.begin(); !item.atEnd();) {
+        const QTextFragment run = item.fragment();
+        const QString link = run.charFormat().anchorHref();
+        words += run.text().remove(QChar::ObjectReplacementCharacter);
+        ++item;
+        if (!item.atEnd() && item.fragment().charFormat().anchorHref() == link) continue;
+        place = std::max(line.indexOf(words, place), place) + words.size();
+        const QString target = LinkTargetOf(*block.document(), run.position());
+        if (!target.isEmpty() && !target.startsWith(u'#') && target != WithScheme(words.trimmed())) {
+            const QString named = " <" + target + '>';
+            line.insert(place, named);
+            place += named.size();
+        }
+        words.clear();
+    }
+}
+
 // True for an empty cell, and for the empty paragraphs that Qt keeps around a table.
 bool IsFiller(const QTextBlock& block) {
     const QTextDocument& document = *block.document();
@@ -159,9 +180,9 @@ QVariant RichDocument::loadResource(int type, const QUrl& name) {
 
 QString RichDocument::GetText(int end) const { return GetMarkedText(end, {}); }
 
-QString RichDocument::GetWrappedText(std::size_t width, int end) const {
+QString RichDocument::GetWrappedText(std::size_t width, int end, bool namesTargets) const {
     const QString mark(kFrameStart); // which no text has
-    const std::string text = GetMarkedText(end, mark).toStdString();
+    const std::string text = GetMarkedText(end, mark, namesTargets).toStdString();
     std::vector<std::string> lines;
     for (const std::string_view line : SplitTextLines(text)) {
         std::vector<std::string> pieces{ReplaceAll(std::string(line), mark.toStdString(), "")};
@@ -171,7 +192,7 @@ QString RichDocument::GetWrappedText(std::size_t width, int end) const {
     return QString::fromStdString(Join(lines, "\r\n"));
 }
 
-QString RichDocument::GetMarkedText(int end, const QString& mark) const {
+QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesTargets) const {
     QString text;
     bool isFirst = true;
     CellPlace lastCell;
@@ -191,6 +212,7 @@ QString RichDocument::GetMarkedText(int end, const QString& mark) const {
             text += (isFirst ? QString() : "\r\n") + prefix;
         // Empty cells at the start of a row count, so that its columns stay below those of other rows.
         if (cell.table && lastPosition < cell.rowStart) text += QString(cell.column, u'\t');
+        if (namesTargets && level == 0) NameTargets(block, line);
         const QString lineEnd =
             block.blockFormat().hasProperty(html::kPreformattedProperty) ? mark : QString();
         text += ListMarker(block) + line.replace(QChar::LineSeparator, lineEnd + "\r\n" + prefix) + lineEnd;

@@ -58,7 +58,13 @@ public:
     // list items and tabs between the cells of a row.
     QString GetText(int end = std::numeric_limits<int>::max()) const;
     // The same with lines of at most `width`, but preformatted ones stay whole.
-    QString GetWrappedText(std::size_t width, int end = std::numeric_limits<int>::max()) const;
+    QString GetWrappedText(std::size_t width, int end = std::numeric_limits<int>::max()) const {
+        return GetWrappedText(width, end, false);
+    }
+    // The same for readers without HTML: it also names where links outside of quotations lead.
+    QString GetAlternativeText(std::size_t width) const {
+        return GetWrappedText(width, std::numeric_limits<int>::max(), true);
+    }
     // Returns the position before which GetText has this length.
     int PositionOfOffset(qsizetype offset) const;
 
@@ -80,8 +86,9 @@ protected:
     QVariant loadResource(int type, const QUrl& name) override;
 
 private:
+    QString GetWrappedText(std::size_t width, int end, bool namesTargets) const;
     // Puts the mark at the end of each preformatted line.
-    QString GetMarkedText(int end, const QString& mark) const;
+    QString GetMarkedText(int end, const QString& mark, bool namesTargets = false) const;
 
     std::map<QString, Picture> pictures_;
     qint64 decodedPixels_ = 0;
