@@ -130,6 +130,7 @@ TEST_F(Maker, OptionsBecomeFields) {
     maker.SetHeader("Subject", "news");
     maker.SetHeader("Reply-To", "Ann <answers@x.y>");
     maker.options = {.askReadingConfirmation = true,
+                     .priority = TMsgHeaderMaker::Priority::Normal,
                      .postponedUntil = "+15m",
                      .automatic = MakerOptions::Automatic::Generated};
     const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
@@ -138,6 +139,7 @@ TEST_F(Maker, OptionsBecomeFields) {
     EXPECT_EQ(fields.Value("Auto-Submitted"), "auto-generated");
     EXPECT_EQ(fields.Value("X-Jox-Delay"), "+15m");
     EXPECT_EQ(fields.Value("X-Jox-Delay-Event"), "7");
+    EXPECT_FALSE(fields.Has("X-Priority"));
     EXPECT_EQ(scheduler.asked,
               fields.MessageId() + "|+15m|" + FormatText(Text::PostponedSendingOfMessage, "news"));
 }

@@ -180,9 +180,9 @@ void TMessageMaker::WriteFixedFields(TMsgHeaderMaker& header) {
     header.AddRaw("In-reply-to", answered.empty() ? GetHeader("In-reply-to") : answered);
     header.AddRaw("References", references);
     for (const char* name : {"Subject", "Comments", "Keywords"}) addText(name);
-    // A priority that was set as text holds unless the option says more than "normal".
-    if (options.priority &&
-        (*options.priority != TMsgHeaderMaker::Priority::Normal || Trim(GetHeader("X-Priority")).empty()))
+    // A priority that was set as text holds unless the option says more than "normal". That is never written:
+    // spam filters count this field against a message.
+    if (options.priority.value_or(TMsgHeaderMaker::Priority::Normal) != TMsgHeaderMaker::Priority::Normal)
         header.AddPriority(*options.priority);
     else
         addText("X-Priority");
