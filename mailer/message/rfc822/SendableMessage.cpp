@@ -135,7 +135,9 @@ private:
 
     Status WriteHeader() {
         const HeaderFields fields = root_.Headers();
-        const bool waited = fields.Has("X-Jox-Delay") || fields.Has("X-Jox-Delay-Event");
+        // A signature may name its time. Some programs call it invalid if the message has another date.
+        const bool isLate = options_.isLate && resentFields_ == 0 && !IsProtectedType(root_.MediaType());
+        const bool waited = fields.Has("X-Jox-Delay") || fields.Has("X-Jox-Delay-Event") || isLate;
         HeaderWriter writer(charset_, options_.headerEncoding);
         std::string header;
         bool written[3] = {};

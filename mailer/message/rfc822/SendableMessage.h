@@ -32,8 +32,9 @@ struct SendableOptions {
     bool allowEightBit = false;    // Attached text files may be sent as 8bit.
     bool uuencodeFiles = false;    // Attached files that need an encoding are uuencoded.
     HeaderEncoding headerEncoding = HeaderEncoding::Automatic;
-    // The new date of a postponed message. If unset, the message keeps its date.
+    // The new date of a message that was postponed or is late. If unset, the message keeps its date.
     std::optional<std::chrono::sys_seconds> now;
+    bool isLate = false; // True if the user sends the message long after writing it.
 };
 
 struct Envelope {

@@ -152,6 +152,17 @@ TEST_F(Sendable, SendsARedirectedMessageOnlyToItsNewRecipients) {
     EXPECT_THAT(Send(message, {})->recipients, ElementsAre("me@x.y", "secret@x.y"));
 }
 
+TEST_F(Sendable, GetsANewDateIfItLeavesLate) {
+    const std::string message = "From: me@x.y\r\nTo: b@x.y\r\nDate: 1 Jan 2000 00:00 GMT\r\n\r\ntext\r\n";
+    const SendableOptions late{.isOutgoing = true, .now = std::chrono::sys_seconds(), .isLate = true};
+    ASSERT_TRUE(Send(message, late));
+    EXPECT_THAT(sent_, HasSubstr("\r\nDate: Thu, 1 Jan 1970 "));
+    for (const char* start : {"Resent-To: c@x.y\r\n", "Content-Type: application/pkcs7-mime\r\n"}) {
+        ASSERT_TRUE(Send(start + message, late));
+        EXPECT_THAT(sent_, HasSubstr("\r\nDate: 1 Jan 2000 "));
+    }
+}
+
 TEST_F(Sendable, PutsInTheFilesThatItNames) {
     Put("a, b.txt", "Linux\ntext\n");
     Put("pic.png", std::string("\x89PNG\0", 5));

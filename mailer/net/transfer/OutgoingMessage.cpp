@@ -10,6 +10,7 @@
 #include "net/transfer/MessageFile.h"
 #include "net/transfer/TextNames.h"
 #include "store/msgbase/Sending.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 
@@ -41,6 +42,14 @@ private:
     OutgoingMessage& message_;
     FileOutput output_;
 };
+
+// Returns whether the user released the message, or sent it again, some time after writing it. With its old
+// date, people and spam filters would overlook it, and some servers drop a second copy with the same id and
+// date. That is wanted if the first one may have arrived.
+bool IsLate(const MessageRecord& record) {
+    constexpr std::uint32_t kTimeToStore = 60; // seconds
+    return record.changed > record.date + kTimeToStore && !MayHaveArrived(record);
+}
 
 Status CheckRules(const TUser& account, const TMailMessage& stored, const SendableForm& form) {
     const std::string_view sender = stored.Get(MessageField::SenderAddress);
@@ -115,7 +124,8 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
         {.isOutgoing = true,
          .uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1,
          .headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
-         .now = context.clock.NowSeconds()});
+         .now = context.clock.NowSeconds(),
+         .isLate = IsLate(stored.record)});
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());
     lacksProtection = (stored.record.extendedFlags & ExtendedFlag::AwaitsProtection) != 0 ||

@@ -1411,6 +1411,22 @@ TEST(SmtpJob, WhatAnotherComputerHasRedirectedGoesOnlyToItsNewRecipients) {
     EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
 }
 
+TEST(SmtpJob, WhatIsSentAgainGetsANewDateUnlessItMayHaveArrived) {
+    TestContext test;
+    Office office(test);
+    const auto send = [&](std::uint64_t flags, const std::string& date) {
+        NewMessage message = NewMessage::FromBytes("Date: 1 Nov 1994 10:11 GMT\r\n" + kMail);
+        message.isOurs = true;
+        message.extendedFlags = flags;
+        EXPECT_TRUE(
+            office.store.Folders(*office.account).Outbox()->Handle()->OpenBase()->AddMessage(message));
+        std::string script = kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n");
+        return office.Send(script.replace(script.find("C: *"), 4, "C: Date: " + date + "*\nC: *"));
+    };
+    EXPECT_EQ(send(0, FormatRFCDate(test.clock.NowSeconds()).substr(0, 16)), "");
+    EXPECT_EQ(send(ExtendedFlag::MayHaveArrived, "1 Nov 1994 "), "");
+}
+
 TEST(SmtpJob, TakesOnlyWhatNoEditorHoldsAndKeepsItInTheOutbox) {
     using Holder = OutgoingClaim::Holder;
     TestContext test;
