@@ -5,6 +5,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
+#include "message/rfc822/MessageFile.h"
 #include "net/TextNames.h"
 #include "net/transfer/DeletionDigest.h"
 #include "net/transfer/LargeMessage.h"
@@ -102,6 +103,7 @@ void MailReceiver::ReadHead() {
     const std::string name = author.GetDisplayName(), address = author.GetAddress();
     author_ = name.empty() || name == address ? address : name + " <" + address + ">";
     subject_ = fields.Subject();
+    latestArrival = std::max(latestArrival, FindArrivalTime(fields, job_.clock.NowSeconds()));
     if (isShown_ && !author_->empty() && job_.account->IsUnlocked())
         job_.events.OnStatus(FormatText(Text::ReceivingMessageFromSubject, *author_, subject_));
 }

@@ -62,9 +62,10 @@ public:
     // with the same ids. They must be stored before QUIT, because its reply may be lost.
     std::vector<std::string> DescribeDeletions() const;
 
-    std::optional<Error> refusal;  // The first message that the server refused to send.
-    int lastHandled = 0;           // The number of the last message that has arrived.
-    std::set<std::string> deleted; // The ids of the messages that the server deletes at QUIT.
+    std::optional<Error> refusal;           // The first message that the server refused to send.
+    int lastHandled = 0;                    // The number of the last message that has arrived.
+    std::chrono::sys_seconds latestArrival; // When the server got the latest of the fetched messages.
+    std::set<std::string> deleted;          // The ids of the messages that the server deletes at QUIT.
     // These three belong to the storer's thread until it ends.
     std::map<Ref<FolderHandle>, int> newMail; // The counts by final folder.
     std::set<std::string> settled;            // The lines of unconfirmed deletions that were compared.

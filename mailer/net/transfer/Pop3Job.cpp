@@ -539,9 +539,14 @@ Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
     NoteHandled(done && !endSoon_ ? static_cast<int>(list.records.size()) : receiver.lastHandled);
     if (done) done = Commit(session, receiver);
     if (done && receiver.refusal) done = *receiver.refusal;
-    // Rules that are still to run must not take these messages for old ones.
-    const std::int64_t lastCheck =
-        outcome.awaitsRules ? account_->Get(AccountProperty::LastCompleteCheck) : GetToday(context_.clock);
+    // Rules that are still to run must not take these messages for old ones. Nor must they the next ones,
+    // because Gmail hands out much new mail in portions, the oldest first.
+    const std::int64_t today = GetToday(context_.clock);
+    std::int64_t lastCheck = account_->Get(AccountProperty::LastCompleteCheck);
+    if (!outcome.awaitsRules)
+        lastCheck = requests.empty()
+                        ? today
+                        : std::clamp(GetDay(receiver.latestArrival), std::min(lastCheck, today), today);
     if (done && outcome.failed == 0 && !endSoon_ && dispatch == Dispatch::Never && task_.fetch &&
         !task_.urlUidl && list.complete &&
         (account_->Get(AccountProperty::ExpectsRepeatedMail) || !account_->Get(kWantedAgain).empty() ||

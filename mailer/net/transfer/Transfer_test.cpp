@@ -114,6 +114,17 @@ TEST(Pop3Job, MailThatAwaitsItsRulesHasNotBeenThereBefore) {
     EXPECT_EQ(office.account->Get(AccountProperty::LastCompleteCheck), GetToday(test.clock));
 }
 
+// Gmail hands out much new mail in portions, the oldest first. The rules would take the next one for old.
+TEST(Pop3Job, TheNextPortionOfNewMailHasNotBeenThereBefore) {
+    TestContext test;
+    Office office(test);
+    const std::string message =
+        "C: RETR 1\nS: +OK\nS: Received: by x.org; Mon, 20 Apr 2026 12:00:00 +0000\nS:\nS: "
+        "text\nS: .\n";
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + message + kQuit), "");
+    EXPECT_EQ(office.account->Get(AccountProperty::LastCompleteCheck), GetToday(test.clock) - 14);
+}
+
 TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     TestContext test;
     Office office(test);
