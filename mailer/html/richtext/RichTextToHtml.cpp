@@ -499,8 +499,14 @@ std::string RichViewToHtml(const QTextDocument& document, const RichTextPage& pa
         page.color.isValid() ? page.color : ColorOf(document.rootFrame()->frameFormat().background());
     const QColor color = own.isValid() ? own : page.defaultColor;
     html += "</head>\r\n" + BodyTag(page, color) + "\r\n";
+    // Webmail and phones drop the colour of the body, which leaves white text on a white page. A light page
+    // needs no copy, and whoever answers would get its colour behind each quoted word.
+    constexpr int kDarkestLightPage = 200; // as a grey
+    const bool needsPage =
+        qGray(color.rgb()) <= kDarkestLightPage && page.backgroundImage.isEmpty() && !page.isTemplate;
+    if (needsPage) html += "<div style=\"background-color: " + HexOf(color) + ";\">\r\n";
     ContentWriter(html, document, page, color).Write(document.rootFrame()->begin());
-    html += "</body></html>\r\n";
+    html += needsPage ? "</div>\r\n</body></html>\r\n" : "</body></html>\r\n";
     return ReferToMissingCharacters(std::move(html),
                                     page.charset.empty() ? nullptr : FindCharset(page.charset));
 }

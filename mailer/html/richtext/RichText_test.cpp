@@ -99,6 +99,16 @@ TEST_F(RichText, WritesThePageInItsCharset) {
               "&auml;ж&#128512;</body></html>\r\n");
 }
 
+TEST_F(RichText, BringsADarkPageAlsoWhereTheBodyLosesIt) {
+    document.setHtml("<font color=white>a</font>");
+    page.color = Qt::darkBlue;
+    EXPECT_EQ(Content(),
+              "<div style=\"background-color: #000080;\">\r\n"
+              "<span style=\" color: #ffffff;\">a</span></div>\r\n");
+    page.color = QColor(0xFF, 0xFF, 0xCC);
+    EXPECT_EQ(Content(), "<span style=\" color: #ffffff;\">a</span>");
+}
+
 TEST_F(RichText, AnswersTextQueries) {
     document.setHtml("<p>one</p><p>two <img src=a>th<b>ree</b>, four<br>five</p>");
     QTextCursor caret(&document);
