@@ -251,7 +251,7 @@ private:
         if (isBody && context.background.isValid()) {
             if (options_.takesBackground) context.surface = context.background;
             // The colour of another page is kept only where light text depends on it.
-            if (IsLight(context.background)) context.background = {};
+            if (IsLight(context.background)) context.background = QColor(); // {} would be white.
         }
         for (const auto& child : box.children) {
             if (child->IsBox())

@@ -773,6 +773,14 @@ TEST_F(HtmlEditor, TellsReadersOfPlainTextWhereLinksLead) {
         "Register here <https://a.test/?b>, see www.a.test or ask Kim <mailto:k@a.test> (k@a.test)\r\n> b");
 }
 
+TEST_F(HtmlEditor, ADraftOnALightPageGetsNoColourBehindItsWords) {
+    editor.Load([&](QTextCursor& cursor) {
+        InsertHtml(cursor, "<body bgcolor=#ffffcc>a", {.takesBackground = true, .isOwn = true});
+    });
+    EXPECT_THAT(Page(), HasSubstr(" bgcolor = #ffffcc"));
+    EXPECT_EQ(Body(), "a");
+}
+
 TEST_F(HtmlEditor, TabMovesTheItemsOfAList) {
     Load("<ol><li>a<li>b<li>c<li>d</ol>");
     const std::string flat = Body();
