@@ -179,6 +179,25 @@ private:
     mutable std::shared_ptr<const ByteFile> decoded_;
 };
 
+// Replaces CR LF by LF.
+class LocalLines final : public OutputStream {
+public:
+    explicit LocalLines(OutputStream& target) : target_(target) {}
+
+    Status Write(std::string_view bytes) override {
+        std::string text = (endsWithCr_ ? "\r" : "") + std::string(bytes);
+        endsWithCr_ = text.ends_with('\r');
+        if (endsWithCr_) text.pop_back();
+        return target_.Write(ReplaceAll(std::move(text), "\r\n", "\n"));
+    }
+    // Leaves the target open.
+    Status Finish() override { return endsWithCr_ ? target_.Write("\r") : Status(); }
+
+private:
+    OutputStream& target_;
+    bool endsWithCr_ = false; // This CR is not written yet.
+};
+
 // An estimated size is shown with fewer digits.
 std::uint64_t RoundReckoned(std::uint64_t size) {
     std::uint64_t unit = 1;
@@ -277,6 +296,18 @@ Status TAttach::WriteTo(OutputStream& output) const {
     if (!input) return input.error();
     const Result<std::uint64_t> copied = CopyStream(**input, output);
     return copied ? Status() : Status(copied.error());
+}
+
+Status TAttach::WriteFile(OutputStream& output) const {
+    const TransferEncoding encoding = part ? part.Encoding() : TransferEncoding::Binary;
+    const bool hasNetworkLines = encoding == TransferEncoding::SevenBit ||
+                                 encoding == TransferEncoding::EightBit ||
+                                 encoding == TransferEncoding::QuotedPrintable;
+    const bool needsCrLf = contentType.ends_with("calendar") || contentType.ends_with("vcard");
+    if (!hasNetworkLines || !IsText() || needsCrLf) return WriteTo(output);
+    LocalLines lines(output);
+    const Status status = WriteTo(lines);
+    return status ? lines.Finish() : status;
 }
 
 Result<std::string> TAttach::ReadText() const {

@@ -115,6 +115,9 @@ public:
     // Returns a stream of the body, or an error if it is unavailable.
     Result<std::unique_ptr<InputStream>> Open() const;
     Status WriteTo(OutputStream& output) const;
+    // The same with the line ends of this system. Text that does not travel as Base64 arrives with CR LF, and
+    // neither patches nor scripts work like that. Calendars and contacts keep it, as their formats demand.
+    Status WriteFile(OutputStream& output) const;
 
     // Return the body as UTF-8, replacing invalid bytes. ReadPlainText also converts HTML to plain text.
     Result<std::string> ReadText() const;

@@ -36,7 +36,7 @@ mode_t PermissionsFor(const TAttach& attachment) {
 // Writes the body into a new file and leaves none when that fails.
 Status WriteNew(const TAttach& attachment, const fs::path& path, platform::File& file) {
     FileOutput output(file);
-    Status status = attachment.WriteTo(output);
+    Status status = attachment.WriteFile(output);
     if (status) status = output.Finish();
     if (status) status = file.Sync();
     if (!status) {

@@ -9,6 +9,7 @@
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/OpenAttachment.h"
+#include "message/content/PartWriter.h"
 #include "message/content/SplitMessage.h"
 #include "message/content/Tnef.h"
 #include "support/TestData.h"
@@ -84,6 +85,29 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
     const auto text = TMsgContentLoader().LoadFromMessage(
         ParseRFCMessage("Content-Transfer-Encoding: x-uuencode\r\n\r\nnothing here\r\n"));
     EXPECT_EQ(Trim(text->Parts()[0]->ReadText().ValueOr("")), "nothing here") << "a text can still be read";
+}
+
+// Otherwise a patch could not be applied, and a script could not be run.
+TEST(SaveAttachment, EndsTheLinesOfTextAsProgramsHereExpect) {
+    const TestFolder folder;
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"x-patch", "8bit\r\n\r\n+a\r\n+b\r\n", "+a\n+b\n"},
+        {"x-patch", "quoted-printable\r\n\r\n+a=20\r\n+b=0D\r\n", "+a \n+b\r\n"},
+        {"x-patch", "base64\r\n\r\nYQ0KYg==\r\n", "a\r\nb"},
+        {"calendar", "8bit\r\n\r\na\r\nb\r\n", "a\r\nb\r\n"},
+        {"vcard", "8bit\r\n\r\na\r\nb\r\n", "a\r\nb\r\n"},
+    };
+    for (const auto& [type, source, saved] : cases) {
+        const auto content = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(
+            "Content-Type: text/" + type + "; name=a.diff\r\nContent-Transfer-Encoding: " + source));
+        const Ref<TAttach>& part = content->Parts().back();
+        ASSERT_TRUE(SaveAttachmentAs(*part, folder / "a.diff"));
+        EXPECT_EQ(Content(folder / "a.diff"), saved);
+        // Whoever gets it as a forwarded file has the same problem.
+        const auto forwarded = PartWriter::Make(part, {.encoding = TransferEncoding::Base64});
+        const std::string sent = Written([&](OutputStream& output) { return forwarded->WriteBody(output); });
+        EXPECT_EQ(DecodeTransfer(TransferEncoding::Base64, sent), saved);
+    }
 }
 
 TEST(SaveAttachment, LeavesItToTheUmaskWhoMayReadWhatWasNotEncrypted) {
