@@ -1,6 +1,7 @@
 #include "message/text/Quoting.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
@@ -25,7 +26,7 @@ template <class Char>
 std::basic_string_view<Char> PrefixOf(std::basic_string_view<Char> line) {
     const std::size_t limit = GetTextSettings().quotePosition;
     std::size_t end = 0, count = 0, indent = 0;
-    char32_t last = 0; // The character before the first ">".
+    char32_t previous = ' ', last = ' '; // The characters before the first ">".
     for (;; ++count) {
         if (count >= limit || end >= line.size()) return {};
         const char32_t c = ReadCodePoint(line, end);
@@ -34,10 +35,11 @@ std::basic_string_view<Char> PrefixOf(std::basic_string_view<Char> line) {
             ++indent;
         else if (c == '<' || (indent > 0 && !IsLetterOrDigit(c)))
             return {};
-        last = c;
+        previous = std::exchange(last, c);
     }
     const bool hasName = count > indent;
-    if (hasName && !IsWordCharacter(last) && last != '.') return {}; // "x > 5", "a -> b"
+    if (hasName && !IsWordCharacter(last) && last != '.') return {};         // "x > 5", "a -> b"
+    if (last >= '0' && last <= '9' && !IsWordCharacter(previous)) return {}; // "make 2> errors"
     // Moves `end` past a run of ">" and one space. Returns whether there is a space.
     const auto takeMarks = [&] {
         end = std::min(line.find_first_not_of(Char('>'), end), line.size());

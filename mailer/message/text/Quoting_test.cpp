@@ -28,6 +28,10 @@ TEST(Quoting, RecognisesPrefixes) {
         {"if x > 5", ""},
         {"x>5", ""},
         {"a ->", ""},
+        {"make 2> errors", ""},
+        {"\t2> errors", ""},
+        {"Jan de Vries> x", "Jan de Vries> "},
+        {"ann2> x", "ann2> "},
     };
     for (const auto& [line, prefix] : cases) {
         EXPECT_EQ(GetQuotePrefix(line), prefix) << line;
@@ -41,6 +45,7 @@ TEST(Quoting, QuotesLines) {
     EXPECT_EQ(QuoteLines("a\n-- \nb\n-- \nAnn", {}), "> a\r\n> -- \r\n> b\r\n");
     EXPECT_EQ(QuoteLines("a\n-- \nAnn\n", {.keepSignature = true}), "> a\r\n> -- \r\n> Ann\r\n");
     EXPECT_EQ(QuoteLines("if x > 5\na -> b\nx>5", {}), "> if x > 5\r\n> a -> b\r\n> x>5");
+    EXPECT_EQ(QuoteLines("make 2> errors\n+\tmake 2> errors", {}), "> make 2> errors\r\n> +\tmake 2> errors");
     const std::string word(60, 'w');
     EXPECT_EQ(QuoteLines(word + "\t" + word + " short ending", {}),
               "> " + word + "\r\n> " + word + " short ending");
