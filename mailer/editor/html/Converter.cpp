@@ -35,6 +35,9 @@ constexpr int kMaxQuotedIndent = 10;
 // Qt visits every item of a list when one is added, so a longer list is continued as a new one.
 constexpr int kMaxListItems = 500;
 constexpr int kSmallestGap = 6, kLargestGap = 40;
+// Spreadsheets keep their columns apart by COL elements, which are not read. Without any space, the numbers
+// of neighbouring cells would look like one.
+constexpr int kPastedPadding = 4;
 constexpr int kPageWidth = 800; // what a percentage of a picture's width refers to
 
 constexpr std::pair<html::ListStyleType, QTextListFormat::Style> kListStyles[] = {
@@ -377,10 +380,11 @@ private:
         return format;
     }
 
-    static void SetSizes(QTextTableFormat& format, const html::TFormatTable& box, const GridLines& columns) {
+    void SetSizes(QTextTableFormat& format, const html::TFormatTable& box, const GridLines& columns) const {
         const html::TBoxStyleInfo &style = *box.style, &firstCell = *box.boxes.front()->style;
+        const int least = options_.isPasted && box.spacing == 0 ? kPastedPadding : 0;
         format.setCellPadding(
-            std::max(std::min(firstCell.padding.top, firstCell.padding.left), style.cellPadding));
+            std::max({std::min(firstCell.padding.top, firstCell.padding.left), style.cellPadding, least}));
         format.setCellSpacing(box.spacing);
         format.setWidth(LengthOf(style.width));
         QList<QTextLength> widths(columns.Count());

@@ -455,6 +455,11 @@ TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
     }
 }
 
+TEST_F(HtmlEditor, KeepsTheColumnsOfAPastedSpreadsheetApart) {
+    Paste("<table cellspacing=0 border=0><colgroup span=2 width=85></colgroup><tr><td>1<td>2</table>");
+    EXPECT_THAT(Body(), HasSubstr("<table cellpadding=4 cellspacing=0>"));
+}
+
 TEST_F(HtmlEditor, UndoingWhatWasTypedLeavesWhatWasPasted) {
     for (const bool isPlain : {false, true}) {
         Load("ad<br>e");
