@@ -747,6 +747,11 @@ TEST_F(HtmlEditor, WritesTheRowsOfTablesAsLinesOfText) {
     }
 }
 
+TEST_F(HtmlEditor, KeepsAPowerApartFromItsNumberInPlainText) {
+    Load("10<sup>6</sup> m<sup>2</sup>, 10<sup>−<b>3</b></sup>, 1<sup>st</sup>");
+    EXPECT_EQ(Text(), "10^6 m2, 10^−3, 1st");
+}
+
 // Otherwise a patch could not be applied.
 TEST_F(HtmlEditor, WrapsNoPreformattedLine) {
     const std::string words = "a  b\tc " + std::string(70, 'x') + " y";

@@ -77,6 +77,24 @@ QString ListMarker(const QTextBlock& block) {
     return indent + QString::number(html::ListNumberOf(*list, block)) + ". ";
 }
 
+// The text of a paragraph up to a position. Without its format, "10⁶" would be 106.
+QString TextUpTo(const QTextBlock& block, int end) {
+    QString text = block.text().left(end - block.position());
+    const auto startsNumber = [](QChar c) { return c.isDigit() || c == u'-' || c == u'−'; };
+    bool isRaised = false;
+    qsizetype added = 0;
+    for (auto item = block.begin(); !item.atEnd(); ++item) {
+        const qsizetype at = item.fragment().position() - block.position() + added;
+        const bool wasRaised = isRaised;
+        isRaised = item.fragment().charFormat().verticalAlignment() == QTextCharFormat::AlignSuperScript;
+        if (!isRaised || wasRaised || at == 0 || at >= text.size()) continue;
+        if (!text[at - 1].isDigit() || !startsNumber(text[at])) continue;
+        text.insert(at, u'^');
+        ++added;
+    }
+    return text;
+}
+
 // The table cell that holds a paragraph. Outside of tables, `table` is null.
 struct CellPlace {
     const QTextTable* table = nullptr;
@@ -201,7 +219,7 @@ QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesTarg
         if (IsFiller(block)) continue;
         const int level = TotalQuoteLevel(block);
         const QString prefix = level > 0 ? QString(level, u'>') + u' ' : QString();
-        QString line = block.text().left(end - block.position()).remove(QChar::ObjectReplacementCharacter);
+        QString line = TextUpTo(block, end).remove(QChar::ObjectReplacementCharacter);
 
         const CellPlace cell = CellAround(block);
         const bool isNextCell = cell.table && cell.table == lastCell.table && cell.row == lastCell.row &&

@@ -26,6 +26,7 @@ TEST(HtmlToText, KeepsEveryWordAndItsLine) {
         {"R&D is fun; 1 < 2 &unknown; ?a&region=1 &", "R&D is fun; 1 < 2 &unknown; ?a&region=1 &"},
         {"<script>alert('</b>\")</script>x<!-- <b> -->y<a href=\"a>b\"><strike>z</a> <unclosed", "xyz"},
         {"<select><option>a<option>b</select>", "a b"},
+        {"10<sup>6</sup> m<sup>2</sup>, 10<sup>−3</sup>, 1<sup>st</sup>", "10^6 m2, 10^−3, 1st"},
         {"a<p style='padding: 0px 0px 0px 0px;'>b</p>c", "a b\r\nc"},
     };
     for (const auto& [html, text] : cases) EXPECT_EQ(HtmlToPlainText(html), text) << html;

@@ -71,10 +71,15 @@ public:
                 i += isNoBreak;
                 WriteHeldBreak();
                 if (!separator_.empty()) text_ += std::exchange(separator_, {});
+                if (std::exchange(isRaised_, false) && !text_.empty() && IsDigit(text_.back()) &&
+                    (IsDigit(c) || c == '-' || text.substr(i).starts_with("−")))
+                    text_ += '^';
                 text_ += isNoBreak || c == '\0' ? ' ' : c;
             }
         }
     }
+    // Without its format, "10⁶" would be 106.
+    void SetRaised(bool isRaised) { isRaised_ = isRaised; }
     void AddSpace() {
         if (IsInLine() && separator_.empty()) separator_ = " ";
     }
@@ -122,6 +127,7 @@ private:
 
     std::string text_, separator_;
     bool holdsBreak_ = false;
+    bool isRaised_ = false; // until the first character of a raised text
 };
 
 class Converter {
@@ -134,6 +140,7 @@ public:
         for (Markup markup; reader.Next(text, markup);) {
             // The cautious rules for attributes also keep addresses in the text whole.
             writer_.Write(DecodeAttributeValue(text), preformatted_ > 0);
+            if (EqualNoCase(markup.name, "sup")) writer_.SetRaised(markup.kind == Markup::Kind::StartTag);
             const std::optional<Role> role = kRoles.Find(markup.name);
             if (!role) continue;
             if (*role == Separator)
