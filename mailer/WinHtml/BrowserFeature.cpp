@@ -13,10 +13,12 @@
 #include <QLibraryInfo>
 #include <atomic>
 #include <cerrno>
+#include <stop_token>
 #include <utility>
 
 #include "WinHtml/WinHtmlViewer.h"
 #include "core/platform/FileDescriptor.h"
+#include "core/platform/Process.h"
 #include "ui/shell/RunInBackground.h"
 
 namespace mailer::winhtml {
@@ -38,9 +40,17 @@ bool CanMakeNamespaces() {
     return status == 0;
 }
 
-bool CanRunSandbox() {
+// The engine ends the whole program if its first process does not start. While the system is being upgraded,
+// that process may already be there without the libraries that it needs. Without parameters, it only prints
+// its version.
+bool CanStartProcesses(std::stop_token stop) {
     const QString helper = QLibraryInfo::path(QLibraryInfo::LibraryExecutablesPath) + "/QtWebEngineProcess";
-    return ::geteuid() != 0 && QFileInfo(helper).isExecutable() && CanMakeNamespaces();
+    const auto result = platform::RunProcess(helper.toStdString(), {}, {.stop = std::move(stop)});
+    return result && result->exitCode == 0;
+}
+
+bool CanRunSandbox(std::stop_token stop) {
+    return ::geteuid() != 0 && CanMakeNamespaces() && CanStartProcesses(std::move(stop));
 }
 
 // Has the system read a file into its cache, where it counts as no one's memory.
@@ -55,8 +65,8 @@ bool IsProgramReplaced() { return QFile::symLinkTarget("/proc/self/exe").endsWit
 
 // Returns the folder of the engine's library, or an empty text if the engine cannot run here. This takes a
 // while; the first start of the engine would take as long on the main thread.
-QString FindEngine(const QString& programFolder) {
-    if (IsProgramReplaced() || !CanRunSandbox()) return {};
+QString FindEngine(const QString& programFolder, std::stop_token stop) {
+    if (IsProgramReplaced() || !CanRunSandbox(std::move(stop))) return {};
     for (const char* place : {"", "/../lib/velora"}) {
         const QString folder = programFolder + place;
         if (!QFileInfo::exists(folder + kLibrary)) continue;
@@ -116,7 +126,9 @@ std::unique_ptr<viewer::TMsgPartViewer> BrowserFeature::CreateViewer(viewer::Par
 }
 
 void BrowserFeature::Prepare() {
-    const auto find = [folder = QCoreApplication::applicationDirPath()] { return FindEngine(folder); };
+    const auto find = [folder = QCoreApplication::applicationDirPath()](std::stop_token stop) {
+        return FindEngine(folder, std::move(stop));
+    };
     RunInBackground(services_.executor, this, find, [this](const Result<QString>& folder) {
         if (!folder || folder->isEmpty()) return;
         folder_ = *folder;
