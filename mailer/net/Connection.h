@@ -27,6 +27,7 @@ struct SocksProxy {
     // Only version 5 uses a login, and only if the user name is not empty.
     std::string user;
     std::string password;
+    bool operator==(const SocksProxy&) const = default;
 };
 
 // Receives a connection's log lines and status texts, on the connection's thread.

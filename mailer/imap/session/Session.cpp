@@ -128,7 +128,8 @@ Session::ServerSettings Session::ReadServerSettings() const {
             .port = account_->GetReceivePort(),
             .security = account_->Get(ReceiveConnection),
             .method = account_->Get(AuthMethod),
-            .connections = AllowedConnections(*account_)};
+            .connections = AllowedConnections(*account_),
+            .proxy = MakeConnectionOptions(context_.network, {}, {}).proxy};
 }
 
 bool Session::IsOutdated() const {

@@ -120,6 +120,7 @@ private:
     struct ServerSettings {
         std::string host, user, password;
         std::int32_t port, security, method, connections;
+        std::optional<net::SocksProxy> proxy;
         bool operator==(const ServerSettings&) const = default;
     };
     ServerSettings ReadServerSettings() const;

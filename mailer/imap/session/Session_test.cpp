@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "store/config/Settings.h"
 #include "support/TestOffice.h"
 
 namespace mailer::imap {
@@ -58,6 +59,30 @@ TEST(ImapSession, EndsWhenTheAccountIsEditedBeforeALoginHasWorked) {
     EXPECT_TRUE(session->IsOutdated());
     EXPECT_TRUE(WaitUntil([&] { return session->HasEnded() && folders->isOutdated; }));
     EXPECT_EQ(session->GetStatus().error, "");
+}
+
+// Otherwise it would go past the proxy for as long as its connection lasts.
+TEST(ImapSession, IsOutdatedOnceTheProxyHasChanged) {
+    TestContext test;
+    Office office(test);
+    Settings settings;
+    office.context.network = {.settings = &settings, .secrets = &test.context.secrets};
+    const auto session =
+        std::make_shared<Session>(office.context, office.account, std::make_shared<Folders>());
+    net::testing::ScriptedServer server(kLogin + "\"secret\"\nS: 00001 OK [CAPABILITY IMAP4rev1]\nSILENCE");
+    office.account->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+    office.account->Set(AccountProperty::ImapPort, server.Port());
+    office.centre.Add(session);
+    ASSERT_TRUE(WaitUntil([&] {
+        test.mainQueue.Drain();
+        return session->IsConnected();
+    }));
+    settings.Set<"SOCKS Proxy Host">("proxy.test");
+    EXPECT_FALSE(session->IsOutdated()); // It is not in use.
+    settings.Set<"SOCKS Proxy Enabled">(true);
+    EXPECT_TRUE(session->IsOutdated());
+    office.centre.Disconnect(*session, DisconnectKind::Abort);
+    EXPECT_TRUE(WaitUntil([&] { return session->HasEnded(); }));
 }
 
 TEST(ImapSession, GoesOnWhenItStoresWhatTheUserHasTyped) {
