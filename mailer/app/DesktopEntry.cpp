@@ -21,6 +21,18 @@ constexpr char kIcon[] =
 constexpr std::string_view kDefaults = "[Default Applications]";
 constexpr std::string_view kTypes[] = {"x-scheme-handler/mailto", "message/rfc822"};
 
+// Xfce opens mail links only with a program of its own list, and hands it what follows "mailto:".
+constexpr char kXfceHelper[] = R"([Desktop Entry]
+Version=1.0
+Type=X-XFCE-Helper
+Name=Velora
+Icon=velora
+X-XFCE-Category=MailReader
+X-XFCE-Commands=@VELORA_COMMAND@;
+X-XFCE-CommandsWithParameter=@VELORA_COMMAND@ /OPEN: "mailto:%s";
+)";
+constexpr std::string_view kXfceMailReader = "MailReader=";
+
 // Quotes only where it must, because some launchers do not understand quotes.
 std::string ExecWord(std::string path) {
     path = ReplaceAll(std::move(path), "%", "%%");
@@ -41,6 +53,13 @@ std::string WithOurDefaults(std::string_view list) {
         result += std::string(line) + "\n" + (inDefaults ? std::exchange(ours, {}) : "");
     }
     return ours.empty() ? result : result + std::string(kDefaults) + "\n" + ours;
+}
+
+std::string WithOurMailReader(std::string_view choices) {
+    std::string result;
+    for (const std::string_view line : SplitLines(choices))
+        if (!line.empty() && !line.starts_with(kXfceMailReader)) result += std::string(line) + "\n";
+    return result + std::string(kXfceMailReader) + "velora\n";
 }
 
 Status Write(const fs::path& file, std::string_view text) {
@@ -66,10 +85,18 @@ Status InstallDesktopEntry() {
     Result<std::string> list = PlainFiles().Read(config / "mimeapps.list");
     if (!list && list.error().kind != ErrorKind::NotFound) return list.error();
 
+    const fs::path choices = config / "xfce4/helpers.rc";
+    Result<std::string> chosen = PlainFiles().Read(choices);
+    if (!chosen && chosen.error().kind != ErrorKind::NotFound) return chosen.error();
+
+    const std::string command = ExecWord(program);
     Status status = Write(data / "icons/hicolor/scalable/apps/velora.svg", kIcon);
     if (status)
-        status = Write(data / "applications/velora.desktop",
-                       ReplaceAll(kEntry, "@VELORA_COMMAND@", ExecWord(program)));
+        status = Write(data / "applications/velora.desktop", ReplaceAll(kEntry, "@VELORA_COMMAND@", command));
+    if (status)
+        status = Write(data / "xfce4/helpers/velora.desktop",
+                       ReplaceAll(kXfceHelper, "@VELORA_COMMAND@", command));
+    if (status) status = Write(choices, WithOurMailReader(std::move(chosen).ValueOr({})));
     return status ? Write(config / "mimeapps.list", WithOurDefaults(std::move(list).ValueOr({}))) : status;
 }
 
