@@ -2828,6 +2828,21 @@ TEST_F(MessageEditor, WhatIsCompleteStaysIfDownWasMeantForTheNextField) {
     }
 }
 
+TEST_F(MessageEditor, ARecipientWhoIsChosenInFrontOfAnotherOneLeavesHimThere) {
+    services->store.History(*account)->AddEntry("TO History", "Bob Cox <bob@x.org>");
+    for (const auto& [start, end, typed, to] :
+         {std::tuple(0, 0, "bob", "Bob Cox <bob@x.org>, Bo Lee <bl@x.org>, eve@x.org"),
+          {0, 2, "bob", "Bob Cox <bob@x.org>, eve@x.org"},
+          {2, 2, "b", "Bob Cox <bob@x.org>, eve@x.org"}}) {
+        TMsgEditor& editor = Compose({.fields = {{"To", "Bo Lee <bl@x.org>, eve@x.org"}}});
+        editor.Focus("To");
+        editor.Header().Editor()->SetSelection(start, end);
+        Type(editor, typed);
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(editor.focusWidget(), key);
+        EXPECT_EQ(editor.GetDraft().Get("To"), to);
+    }
+}
+
 TEST_F(MessageEditor, WhatIsTypedAfterARecipientIsTheNextOne) {
     services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
     for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>", "ann@x.org"}) {

@@ -340,8 +340,12 @@ void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
     ++search_;
     TXTRichTextEditor* edit = owner_.Grid().Editor();
     if (!edit || !accept || text.isEmpty()) return;
+    AddressToken typed = openedByTyping_ ? TokenOf(*edit) : AddressToken();
+    // Only the rest of the same recipient gives way, not somebody who was in the field before.
+    const std::vector<std::string> earlier = SplitAddressList(owner_.Grid().StoredText().toStdString());
+    if (std::ranges::find(earlier, Trim(typed.rest.toStdString())) != earlier.end())
+        typed.after.prepend(QStringLiteral(", ") + typed.rest);
     // The next address can be typed at once.
-    const AddressToken typed = openedByTyping_ ? TokenOf(*edit) : AddressToken();
     Put(*edit, typed, typed.after.isEmpty() && !EndsWithSeparator(text) ? text + QStringLiteral(", ") : text,
         {});
 }

@@ -115,6 +115,11 @@ bool TXTHeaderEditorItems::IsEdited() const {
     return row && row->Field().text != row->StoredText();
 }
 
+QString TXTHeaderEditorItems::StoredText() const {
+    const HeaderRow* row = CurrentRow();
+    return row ? row->StoredText() : QString();
+}
+
 void TXTHeaderEditorItems::StoreField(const QString& name, const QString& text) {
     HeaderRow* row = FindRow(name);
     if (!row) return;

@@ -28,6 +28,8 @@ public:
     void EndEdit(bool cancel = false);
     // Returns whether the focused field has such a change.
     bool IsEdited() const;
+    // Returns the focused field's text without such a change.
+    QString StoredText() const;
     // Sets a field to a text that the user chose elsewhere, and emits FieldStored if that changes it.
     void StoreField(const QString& name, const QString& text);
 
