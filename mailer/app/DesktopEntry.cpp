@@ -21,17 +21,18 @@ constexpr char kIcon[] =
 constexpr std::string_view kDefaults = "[Default Applications]";
 constexpr std::string_view kTypes[] = {"x-scheme-handler/mailto", "message/rfc822"};
 
-// Xfce opens mail links only with a program of its own list, and hands it what follows "mailto:".
+// Xfce opens mail links only with a program of its own list, and replaces %s by what follows "mailto:". Text
+// in quotes stays one parameter, whatever the link contains. X-XFCE-Commands must not end with ";": Xfce
+// would add a link such as "mailto:-x /MAIL" there without quotes, so a web page could pass any switch.
 constexpr char kXfceHelper[] = R"([Desktop Entry]
 Version=1.0
 Type=X-XFCE-Helper
 Name=Velora
 Icon=velora
 X-XFCE-Category=MailReader
-X-XFCE-Commands=@VELORA_COMMAND@;
-X-XFCE-CommandsWithParameter=@VELORA_COMMAND@ /OPEN: "mailto:%s";
+X-XFCE-Commands="@VELORA_PATH@"
+X-XFCE-CommandsWithParameter="@VELORA_PATH@" /OPEN: "mailto:%s";
 )";
-constexpr std::string_view kXfceMailReader = "MailReader=";
 
 // Quotes only where it must, because some launchers do not understand quotes.
 std::string ExecWord(std::string path) {
@@ -55,18 +56,25 @@ std::string WithOurDefaults(std::string_view list) {
     return ours.empty() ? result : result + std::string(kDefaults) + "\n" + ours;
 }
 
-std::string WithOurMailReader(std::string_view choices) {
-    std::string result;
-    for (const std::string_view line : SplitLines(choices))
-        if (!line.empty() && !line.starts_with(kXfceMailReader)) result += std::string(line) + "\n";
-    return result + std::string(kXfceMailReader) + "velora\n";
-}
-
 Status Write(const fs::path& file, std::string_view text) {
     if (const Status made = platform::MakeFolders(file.parent_path()); !made) return made;
     std::error_code failure;
     const fs::path target = fs::canonical(file, failure); // A symbolic link stays one.
     return PlainFiles().Replace(failure ? file : target, text, platform::Previous::Drop);
+}
+
+Status InstallXfceHelper(const std::string& program, const fs::path& data, const fs::path& config) {
+    if (program.find_first_of("\"\\;%\n") != program.npos) return {}; // Xfce cannot quote these.
+    const fs::path choices = config / "xfce4/helpers.rc";
+    Result<std::string> chosen = PlainFiles().Read(choices);
+    if (!chosen && chosen.error().kind != ErrorKind::NotFound) return chosen.error();
+    const std::string former = std::move(chosen).ValueOr({});
+    std::string text = "MailReader=velora\n";
+    for (const std::string_view line : SplitLines(former))
+        if (!line.starts_with("MailReader=")) text += std::string(line) + "\n";
+    const Status status =
+        Write(data / "xfce4/helpers/velora.desktop", ReplaceAll(kXfceHelper, "@VELORA_PATH@", program));
+    return status ? Write(choices, text) : status;
 }
 
 }
@@ -85,19 +93,12 @@ Status InstallDesktopEntry() {
     Result<std::string> list = PlainFiles().Read(config / "mimeapps.list");
     if (!list && list.error().kind != ErrorKind::NotFound) return list.error();
 
-    const fs::path choices = config / "xfce4/helpers.rc";
-    Result<std::string> chosen = PlainFiles().Read(choices);
-    if (!chosen && chosen.error().kind != ErrorKind::NotFound) return chosen.error();
-
-    const std::string command = ExecWord(program);
     Status status = Write(data / "icons/hicolor/scalable/apps/velora.svg", kIcon);
     if (status)
-        status = Write(data / "applications/velora.desktop", ReplaceAll(kEntry, "@VELORA_COMMAND@", command));
-    if (status)
-        status = Write(data / "xfce4/helpers/velora.desktop",
-                       ReplaceAll(kXfceHelper, "@VELORA_COMMAND@", command));
-    if (status) status = Write(choices, WithOurMailReader(std::move(chosen).ValueOr({})));
-    return status ? Write(config / "mimeapps.list", WithOurDefaults(std::move(list).ValueOr({}))) : status;
+        status = Write(data / "applications/velora.desktop",
+                       ReplaceAll(kEntry, "@VELORA_COMMAND@", ExecWord(program)));
+    if (status) status = Write(config / "mimeapps.list", WithOurDefaults(std::move(list).ValueOr({})));
+    return status ? InstallXfceHelper(program, data, config) : status;
 }
 
 }
