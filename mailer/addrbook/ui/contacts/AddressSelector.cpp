@@ -175,13 +175,14 @@ void TAddressSelector::Sort() {
     Filter();
 }
 
-// What a search looks through. A name finds all addresses of a contact, but an address only itself: Enter
-// takes the first row, and a letter to somebody's home must not go to the office.
-std::string TAddressSelector::TextOf(const Row& row) const {
-    if (row.group) return FoldForSearch(row.Cell(kName) + "\n" + row.group->Handle());
+// A name finds all addresses of a contact, but an address only itself: Enter takes the first row, and a
+// letter to somebody's home must not go to the office.
+bool TAddressSelector::Matches(const Row& row, const std::string& key) const {
+    if (row.group) return FoldForSearch(row.Cell(kName) + "\n" + row.group->Handle()).find(key) != key.npos;
     const StoredContact& contact = *row.contact.item;
-    if (lists_.empty()) return contact.searchText; // There is one row for all addresses.
-    return contact.searchText.substr(0, contact.namesSize) + "\n" + FoldForSearch(row.Cell(kAddress));
+    const std::size_t found = contact.searchText.find(key); // The names come first.
+    if (found == key.npos || found < contact.namesSize || lists_.empty()) return found != key.npos;
+    return FoldForSearch(row.Cell(kAddress)).find(key) != key.npos;
 }
 
 void TAddressSelector::Filter() {
@@ -189,7 +190,7 @@ void TAddressSelector::Filter() {
     std::vector<NodeData> shown;
     for (std::uint64_t number = 0; const Row& row : rows_) {
         ++number;
-        if (TextOf(row).find(key) != key.npos) shown.emplace_back(number);
+        if (Matches(row, key)) shown.emplace_back(number);
     }
     view_->SetEmptyState(Glyph("view_pim_contacts", GlyphTone::Grey),
                          Lng(!rows_.empty() || hasLookedUp_ ? AbNoMatches

@@ -45,7 +45,7 @@ private:
     BookPtr ChosenBook() const;
     void Fill(const std::vector<Contact>& fromDirectory = {});
     void Sort();
-    std::string TextOf(const Row& row) const;
+    bool Matches(const Row& row, const std::string& key) const;
     void Filter();
     void LookUp();
     std::vector<const Row*> Selected() const;
