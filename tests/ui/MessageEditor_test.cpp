@@ -2732,19 +2732,25 @@ TEST_F(MessageEditor, TheListBeginsWithThePersonWhomTheFieldProposes) {
 }
 
 TEST_F(MessageEditor, AnAddressForAnswersIsNotRememberedAsThatOfTheSender) {
-    const std::pair<const char*, const char*> cases[] = {{"board@x.org", "board@x.org"},
-                                                         {"emil@x.org", "Emil <emil@x.org>"},
-                                                         {"Desk <desk@x.org>", "Desk <desk@x.org>"}};
-    for (const auto& [replyTo, remembered] : cases) {
+    const struct {
+        const char *from, *replyTo, *remembered;
+    } cases[] = {{"\"Koch, Emil\" <emil@x.org>", "board@x.org", "board@x.org"},
+                 {"Emil <emil@x.org>", "emil@x.org", "Emil <emil@x.org>"},
+                 {"Emil <emil@x.org>", "Desk <desk@x.org>", "Desk <desk@x.org>"},
+                 {"Emil <noreply@forms.org>", "ek7@x.org", "Emil <ek7@x.org>"}};
+    const auto history = services->store.History(*account);
+    history->AddEntry("TO History", "\"Koch, Emil\" <board@x.org>"); // as earlier versions did
+    for (const auto& [from, replyTo, remembered] : cases) {
         TMsgEditor& editor =
-            Respond(Response::Reply, {Receive("From: Emil <emil@x.org>\r\nReply-To: " + std::string(replyTo) +
+            Respond(Response::Reply, {Receive("From: " + std::string(from) + "\r\nReply-To: " + replyTo +
                                               "\r\nSubject: Hi\r\n\r\nHi\r\n")});
         Run(editor, "Store"_id);
         WaitForClose();
         Run(Respond(Response::Edit, {Outbox().back().id}), "Store"_id);
         WaitForClose();
-        EXPECT_EQ(services->store.History(*account)->GetHistory("TO History").front(), remembered);
+        EXPECT_EQ(history->GetHistory("TO History").front(), remembered);
     }
+    EXPECT_EQ(history->GetHistory("TO History").size(), std::size(cases));
 }
 
 TEST_F(MessageEditor, TheAddressBookGetsWhatIsTypedAfterTheKeyThatOpensIt) {

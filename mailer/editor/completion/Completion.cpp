@@ -1,5 +1,8 @@
 #include "editor/completion/Completion.h"
 
+#include <algorithm>
+
+#include "core/Ascii.h"
 #include "editor/completion/Handlers.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/InputHistory.h"
@@ -38,8 +41,12 @@ void TWAGHandlerBase::RememberHeaderHistory(const std::string& misnamed) {
         if (name.empty()) continue;
         history->SetLimit(name, account_->Get(AccountProperty::HistoryLength));
         std::string text = field.text.trimmed().toStdString();
-        if (const std::size_t at = misnamed.empty() ? text.npos : text.find(misnamed); at != text.npos)
-            text.replace(at, misnamed.size(), ExtractAddress(misnamed));
+        std::vector<std::string> entries = SplitAddressList(misnamed.empty() ? "" : text);
+        if (const auto found = std::ranges::find(entries, misnamed); found != entries.end()) {
+            history->RemoveEntry(name, text); // Earlier versions have kept it so.
+            *found = ExtractAddress(misnamed);
+            text = Join(entries, ", ");
+        }
         history->AddEntry(name, text);
     }
 }

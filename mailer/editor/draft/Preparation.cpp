@@ -7,6 +7,7 @@
 #include "core/MailAddress.h"
 #include "message/charsets/Charset.h"
 #include "message/content/TextPieces.h"
+#include "message/maker/AutomaticMail.h"
 #include "message/maker/MessageMaker.h"
 #include "message/rfc822/AddressList.h"
 #include "message/text/Url.h"
@@ -211,11 +212,13 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
         to = templates::GetAuthor(original); // Another address could be that of the list.
     else
         to = templates::GetReplyRecipients(original, *draft.account);
+    // A form on a website sends from an address that takes no mail, and the other one is the person's own.
     if (const NameAndAddress recipient = ExtractAddrInfo(to),
         given = ExtractAddrInfo(AddressesOf(original, "Reply-To"));
         given.name == given.address && recipient.name != recipient.address &&
         IsSameAddress(recipient.address, given.address) &&
-        !IsSameAddress(recipient.address, ExtractAddress(AddressesOf(original, "From"))))
+        !IsSameAddress(recipient.address, ExtractAddress(AddressesOf(original, "From"))) &&
+        !IsFromNoReplyAddress(original.message))
         draft.namedAfterSender = to;
     if (whom == ReplyTo::Usual && !to.empty()) {
         std::set<std::string, LessAddress> own = OwnAddresses(draft);
