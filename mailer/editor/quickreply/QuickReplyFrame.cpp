@@ -1,6 +1,5 @@
 #include "editor/quickreply/QuickReplyFrame.h"
 
-#include <QAbstractItemView>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QComboBox>
@@ -82,18 +81,24 @@ bool IsPrivateReplyTo(const TMsgContent& message, const std::string& replyTo) {
     });
 }
 
-// A long name does not push the address out of sight.
-class RecipientBox final : public QComboBox {
-public:
-    RecipientBox() { view()->setTextElideMode(Qt::ElideMiddle); }
+// Shortens the name before the address that gets the reply, and the address itself only if it is too long.
+QString ElideName(const QString& recipient, const QFontMetrics& metrics, int width) {
+    if (metrics.horizontalAdvance(recipient) <= width) return recipient;
+    const qsizetype start = std::max(recipient.lastIndexOf(u'<'), qsizetype{0});
+    const QString address = recipient.mid(start);
+    const int room = width - metrics.horizontalAdvance(address);
+    return (room > 0 ? metrics.elidedText(recipient.left(start), Qt::ElideRight, room) : QString()) +
+           metrics.elidedText(address, Qt::ElideMiddle, width);
+}
 
-private:
+// Keeps the address in view, however long the name is.
+class RecipientBox final : public QComboBox {
     void paintEvent(QPaintEvent*) override {
         QStyleOptionComboBox option;
         initStyleOption(&option);
         const QRect field =
             style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
-        option.currentText = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, field.width() - 4);
+        option.currentText = ElideName(option.currentText, fontMetrics(), field.width() - 4);
         QStylePainter painter(this);
         painter.drawComplexControl(QStyle::CC_ComboBox, option);
         painter.drawControl(QStyle::CE_ComboBoxLabel, option);
