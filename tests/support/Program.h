@@ -28,10 +28,10 @@ namespace mailer {
 // would keep ccache from finding the tests' objects again in other clones.
 inline QString ProgramPath() { return QCoreApplication::applicationDirPath() + "/../velora"; }
 
-// Like QTest::keyClick, but the key may close the window.
+// Like QTest::keyClick, but the key may close the window, and may have been pressed just before.
 inline void ClickKey(const QWidget& widget, Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
     const QPointer window(widget.windowHandle());
-    QTest::qSleep(40); // If it is pressed again sooner, it counts as held down.
+    QTest::keyRelease(window, Qt::Key_Shift); // Otherwise, it would count as held down.
     QTest::keyPress(window, key, modifiers);
     if (window) QTest::keyRelease(window, key); // one event, in which the window may vanish as well
 }
