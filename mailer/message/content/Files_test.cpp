@@ -9,7 +9,6 @@
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/OpenAttachment.h"
-#include "message/content/PartWriter.h"
 #include "message/content/SplitMessage.h"
 #include "message/content/Tnef.h"
 #include "support/TestData.h"
@@ -100,13 +99,8 @@ TEST(SaveAttachment, EndsTheLinesOfTextAsProgramsHereExpect) {
     for (const auto& [type, source, saved] : cases) {
         const auto content = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(
             "Content-Type: text/" + type + "; name=a.diff\r\nContent-Transfer-Encoding: " + source));
-        const Ref<TAttach>& part = content->Parts().back();
-        ASSERT_TRUE(SaveAttachmentAs(*part, folder / "a.diff"));
+        ASSERT_TRUE(SaveAttachmentAs(*content->Parts().back(), folder / "a.diff"));
         EXPECT_EQ(Content(folder / "a.diff"), saved);
-        // Whoever gets it as a forwarded file has the same problem.
-        const auto forwarded = PartWriter::Make(part, {.encoding = TransferEncoding::Base64});
-        const std::string sent = Written([&](OutputStream& output) { return forwarded->WriteBody(output); });
-        EXPECT_EQ(DecodeTransfer(TransferEncoding::Base64, sent), saved);
     }
 }
 

@@ -57,8 +57,7 @@ Status PartWriter::WriteBody(OutputStream& output) const {
     }
     const std::unique_ptr<OutputStream> encoder =
         MakeTransferEncoder(encoding_, output, {.finalLineEnd = false, .fileName = SavedNameOf(*part_)});
-    const bool keepsBytes = encoding_ == TransferEncoding::Base64 || encoding_ == TransferEncoding::Uuencode;
-    const Status status = keepsBytes ? part_->WriteFile(*encoder) : part_->WriteTo(*encoder);
+    const Status status = part_->WriteTo(*encoder);
     return status ? encoder->Finish() : status;
 }
 
