@@ -46,19 +46,24 @@ std::string IcuPattern(std::string_view picture) {
     return pattern;
 }
 
+// FormatWith() adds the local offset itself, because ICU may have outdated rules of the time zone.
+Formatter InUniversalTime(Formatter format) {
+    if (format) format->setTimeZone(*icu::TimeZone::getGMT());
+    return format;
+}
+
 Formatter FromPicture(const std::string& picture, const icu::Locale& locale) {
     UErrorCode status = U_ZERO_ERROR;
     auto format = std::make_unique<icu::SimpleDateFormat>(icu::UnicodeString::fromUTF8(IcuPattern(picture)),
                                                           locale, status);
-    return U_SUCCESS(status) ? std::move(format) : nullptr;
+    return U_SUCCESS(status) ? InUniversalTime(std::move(format)) : nullptr;
 }
 
 std::string FormatWith(const Formatter& format, sys_seconds time) {
     std::string bytes;
     if (!format) return bytes;
-    const LocalTime local = ToLocal(time); // ICU may have outdated rules of the time zone.
+    const LocalTime local = ToLocal(time);
     const sys_seconds shown = sys_days(local.date) + local.sinceMidnight;
-    format->setTimeZone(*icu::TimeZone::getGMT());
     icu::UnicodeString text;
     format->format(static_cast<double>(shown.time_since_epoch().count()) * 1000, text);
     return text.toUTF8String(bytes);
@@ -111,8 +116,8 @@ MessageDateFormat::MessageDateFormat(const TDataContainer& settings, std::string
 
     const std::int32_t dateKind = get(kSetting<"DTLongDateFormatKind">);
     if (dateKind == 0 || dateKind == 1)
-        state_->date.reset(icu::DateFormat::createDateInstance(
-            dateKind == 0 ? icu::DateFormat::kLong : icu::DateFormat::kShort, locale));
+        state_->date = InUniversalTime(Formatter(icu::DateFormat::createDateInstance(
+            dateKind == 0 ? icu::DateFormat::kLong : icu::DateFormat::kShort, locale)));
     else
         state_->date = FromPicture(get(kSetting<"DTDateFormat">), locale);
     if (get(kSetting<"DTUseCustomWeekMsg">))
@@ -123,7 +128,8 @@ MessageDateFormat::MessageDateFormat(const TDataContainer& settings, std::string
     else if (get(kSetting<"DTForce24HourTime">))
         state_->timeOfDay = FromPicture("H:mm", locale);
     else
-        state_->timeOfDay.reset(icu::DateFormat::createTimeInstance(icu::DateFormat::kShort, locale));
+        state_->timeOfDay =
+            InUniversalTime(Formatter(icu::DateFormat::createTimeInstance(icu::DateFormat::kShort, locale)));
 
     state_->separator = get(kSetting<"DTDateTimeSeparator">);
     state_->showTime = !get(kSetting<"DTDontShowTime">);
