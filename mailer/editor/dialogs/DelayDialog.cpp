@@ -13,6 +13,7 @@
 #include "editor/dialogs/TextNames.h"
 #include "editor/draft/Delay.h"
 #include "store/config/ConfigDB.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -120,6 +121,7 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
         info->setMinimumWidth(55 * fontMetrics().averageCharWidth());
     }
     for (QDateTimeEdit* field : {time_, testTime_}) field->setDisplayFormat(TimeFormat());
+    for (QDateTimeEdit* field : {date_, testDate_}) field->setDisplayFormat(WholeYearDateFormat());
     for (QDateTimeEdit* field : {date_, time_, testDate_, testTime_}) {
         field->setCalendarPopup(true);
         connect(field, &QDateTimeEdit::dateTimeChanged, this, &TFmMessageDelay::Refresh);

@@ -7,7 +7,6 @@
 #include <QLabel>
 #include <QLocale>
 #include <QPushButton>
-#include <QRegularExpression>
 #include <QTreeWidget>
 #include <algorithm>
 #include <functional>
@@ -16,6 +15,7 @@
 #include "organizer/ui/TextNames.h"
 #include "settings/preferences/PageSection.h"
 #include "ui/base/ActionsMenu.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/SettingsPage.h"
@@ -80,8 +80,7 @@ QDateEdit& AddDateField(SettingsPage& page, const char* timeRow, const char* nam
     date->setCalendarPopup(true);
     date->setDateRange(QDate(1900, 1, 1), ToQDate(DayOf(kNever) - days(1)));
     // A week day inside the field would contradict each newly typed day, which the field then replaces.
-    date->setDisplayFormat(
-        QLocale().dateFormat(QLocale::ShortFormat).replace(QRegularExpression("y+"), "yyyy"));
+    date->setDisplayFormat(WholeYearDateFormat());
     const auto showWeekDay = [at](QDate day) {
         at->setText(QLocale().dayName(day.dayOfWeek(), QLocale::ShortFormat) + u' ' + Lng(NamedText::SchAt));
     };

@@ -99,9 +99,10 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         {"h:mm AP", "9:05 am", "9:05 AM"},
         {"dd.MM.yyyy", "13.05.2027", "13.05.2027"},
         {"M/d/yyyy", "5/13/2027", "5/13/2027"},
-        {"M/d/yy", "5/13/2027", "5/13/27"},
-        {"dd.MM.yy", "13.05.28", "13.05.28"},
-        {"yy. M. d.", "2027.5.13", "27. 5. 13."},
+        {"M/d/yyyy", "2/5/27", "2/5/2027"},
+        {"dd.MM.yyyy", "5.2.20", "05.02.2020"},
+        {"dd.MM.yyyy", "5.2.85", "05.02.1985"},
+        {"yyyy-MM-dd", "27-2-5", "2027-02-05"},
     };
     for (const auto& c : cases) {
         QDateTimeEdit field(QDateTime(QDate(2026, 1, 2), QTime(18, 45)));
@@ -112,6 +113,7 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
             if (key == ':') QTest::keyClick(&field, Qt::Key_Shift);
             QTest::keyClick(&field, key);
         }
+        QTest::keyClick(&field, Qt::Key_Return);
         EXPECT_EQ(field.text(), c.shown) << c.typed;
     }
 }
@@ -119,14 +121,14 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
 TEST(DateFields, TakeAWholeYearAgainAfterAClick) {
     WatchDateFields();
     QDateTimeEdit field(QDate(2026, 1, 2));
-    field.setDisplayFormat("dd.MM.yy");
+    field.setDisplayFormat("dd.MM.yyyy");
     field.show();
     auto* line = field.findChild<QLineEdit*>();
     for (const char* year : {"2027", "2028"}) {
         QTest::mouseClick(line, Qt::LeftButton, {}, {line->width() - 1, line->height() / 2}); // at the end
         QTest::keyClicks(&field, year);
     }
-    EXPECT_EQ(field.text(), "02.01.28");
+    EXPECT_EQ(field.text(), "02.01.2028");
 }
 
 TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {

@@ -4,7 +4,9 @@
 #include <QDateTimeEdit>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QLocale>
 #include <QPointer>
+#include <QRegularExpression>
 
 namespace mailer {
 
@@ -20,7 +22,9 @@ protected:
             auto* field = qobject_cast<QDateTimeEdit*>(watched);
             return field && !field->isReadOnly() && TakeKey(*field, *static_cast<QKeyEvent*>(event));
         }
-        if (event->type() == QEvent::MouseButtonPress) digitField_ = nullptr; // Typing starts anew.
+        if (event->type() == QEvent::FocusOut)
+            if (auto* field = qobject_cast<QDateTimeEdit*>(watched))
+                CompleteYear(*field, field->sectionText(QDateTimeEdit::YearSection));
         if (event->type() == QEvent::MouseButtonRelease)
             if (auto* line = qobject_cast<QLineEdit*>(watched); line && !line->hasSelectedText())
                 if (auto* field = qobject_cast<QDateTimeEdit*>(line->parent()))
@@ -29,11 +33,24 @@ protected:
     }
 
 private:
+    // Completes a year of two digits: "27" means 2027, and "85" means 1985. Qt would take the previous year.
+    // Returns false if there is nothing to complete.
+    static bool CompleteYear(QDateTimeEdit& field, const QString& typed) {
+        bool isNumber = false;
+        const int present = QDate::currentDate().year(), inCentury = typed.toInt(&isNumber);
+        if (typed.size() != 2 || !isNumber || !field.displayFormat().contains("yyyy")) return false;
+        const int year = present - present % 100 + inCentury;
+        field.setSelectedSection(QDateTimeEdit::YearSection);
+        field.findChild<QLineEdit*>()->insert(QString::number(year > present + 20 ? year - 100 : year));
+        return true;
+    }
+
     // Returns true if the field must not get the key.
     bool TakeKey(QDateTimeEdit& field, const QKeyEvent& key) {
         // Shift alone may belong to the separator that follows.
         if (key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock) return false;
-        const QString text = key.text();
+        const QString text = key.text(), year = field.sectionText(QDateTimeEdit::YearSection);
+        if (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter) CompleteYear(field, year);
         if (text.isEmpty() || !text[0].isPrint()) {
             digitField_ = nullptr;
             return false;
@@ -44,19 +61,18 @@ private:
         const int section = field.currentSectionIndex();
         const bool isDigit = text[0].isDigit();
         const bool hasAdvanced = digitField_ == &field && section > digitSection_;
-        // Who types "2027" where years have two digits means 27, not 20.
-        if (isDigit && digitField_ == &field && typedYear_ == "20" && !field.displayFormat().contains("yyyy"))
-            field.setSelectedSection(QDateTimeEdit::YearSection);
-        if (digitField_ != &field) typedYear_.clear();
-        typedYear_ = isDigit && field.currentSection() == QDateTimeEdit::YearSection ? typedYear_ + text : "";
         digitField_ = isDigit ? &field : nullptr;
         digitSection_ = section;
+        if (!isDigit)
+            CompleteYear(field, year);
+        else if (field.currentSection() == QDateTimeEdit::YearSection && year.size() == 1 &&
+                 !line->hasSelectedText() && year + text > "20" && CompleteYear(field, year + text))
+            return true; // Only up to "20", more digits may follow.
         return hasAdvanced && !text[0].isLetterOrNumber();
     }
 
     QPointer<QDateTimeEdit> digitField_; // Got the last key, a digit, in the section digitSection_.
     int digitSection_ = 0;
-    QString typedYear_; // The digits that have just been typed into the year.
 };
 
 }
@@ -64,6 +80,10 @@ private:
 void WatchDateFields() {
     static QPointer<QObject> watch;
     if (!watch) qApp->installEventFilter(watch = new DateFieldWatch(qApp));
+}
+
+QString WholeYearDateFormat() {
+    return QLocale().dateFormat(QLocale::ShortFormat).replace(QRegularExpression("y+"), "yyyy");
 }
 
 }

@@ -24,6 +24,7 @@
 #include "message/rfc822/AddressList.h"
 #include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/OutsideText.h"
 #include "ui/base/TextMemo.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -199,8 +200,7 @@ void TAddressEditor::AddPersonalPage() {
     birthday_->setAccessibleName(Lng(Text::Birthday));
     birthday_->setCalendarPopup(true);
     birthday_->setMinimumDate(QDate(100, 1, 1));
-    birthday_->setDisplayFormat(
-        locale().dateFormat(QLocale::ShortFormat).replace(QRegularExpression("y+"), "yyyy"));
+    birthday_->setDisplayFormat(WholeYearDateFormat());
     birthday_->setEnabled(false);
     connect(hasBirthday_, &QCheckBox::toggled, birthday_, &QWidget::setEnabled);
     right->addRow(hasBirthday_, birthday_);

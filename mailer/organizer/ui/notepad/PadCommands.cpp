@@ -14,6 +14,7 @@
 #include "store/config/ConfigDB.h"
 #include "store/config/Settings.h"
 #include "ui/base/Clipboard.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/OpenLink.h"
@@ -118,6 +119,7 @@ PadCommands::PadCommands(Services& services, PadPage& page, TPropertyCollection&
             [this] { commands_.FindProperty("msSearchNext"_id)->Fire(); });
     auto* date = new QDateEdit(Now().date(), &window);
     date->setObjectName("dtDate");
+    date->setDisplayFormat(WholeYearDateFormat());
     date->setCalendarPopup(true);
     date->setAccessibleName(Lng(NamedText::PadGoToDate));
     date->setToolTip(date->accessibleName());
