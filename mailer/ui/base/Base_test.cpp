@@ -102,6 +102,7 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         {"M/d/yyyy", "2/5/27", "2/5/2027"},
         {"dd.MM.yyyy", "5.2.20", "05.02.2020"},
         {"dd.MM.yyyy", "5.2.85", "05.02.1985"},
+        {"dd.MM.yyyy", "5/2/2027", "05.02.2027"},
         {"yyyy-MM-dd", "27-2-5", "2027-02-05"},
     };
     for (const auto& c : cases) {

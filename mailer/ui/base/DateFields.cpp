@@ -68,6 +68,11 @@ private:
         else if (field.currentSection() == QDateTimeEdit::YearSection && year.size() == 1 &&
                  !line->hasSelectedText() && year + text > "20" && CompleteYear(field, year + text))
             return true; // Only up to "20", more digits may follow.
+        // Any separator will do. On the numeric keypad, "5/2" is common where dates are shown as "5.2".
+        if (text[0].isPunct() && !hasAdvanced && section + 1 < field.sectionCount()) {
+            field.setSelectedSection(field.sectionAt(section + 1));
+            return true;
+        }
         return hasAdvanced && !text[0].isLetterOrNumber();
     }
 
