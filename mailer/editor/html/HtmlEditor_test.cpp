@@ -773,14 +773,28 @@ TEST_F(HtmlEditor, WrapsNoPreformattedLine) {
 }
 
 TEST_F(HtmlEditor, TellsReadersOfPlainTextWhereLinksLead) {
-    const char* const html =
-        "Register <a href='https://a.test/?b'>he<b>re</b></a>, see "
-        "<a href='https://www.a.test'>www.a.test</a> or ask <a href='mailto:k@a.test'>Kim</a> "
-        "(<a href='mailto:k@a.test'>k@a.test</a>)<blockquote><a href='https://a.test'>b</a>";
-    editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, html, {.isOwn = true}); });
-    EXPECT_EQ(
-        editor.Document().GetAlternativeText(200).toStdString(),
-        "Register here <https://a.test/?b>, see www.a.test or ask Kim <mailto:k@a.test> (k@a.test)\r\n> b");
+    const std::string_view cases[][2] = {
+        {"Register <a href='https://a.test/?b'>he<b>re </b></a>or <a href='mailto:k@a.test'>ask Kim</a>.",
+         "Register here <https://a.test/?b> or ask Kim <mailto:k@a.test>."},
+        {"here, <a href='https://a.test/my file'>here</a>", "here, here <https://a.test/my%20file>"},
+        {"<a href='https://a.test'>10<sup>6</sup> reasons</a>", "10^6 reasons <https://a.test>"},
+        // The words contain the address.
+        {"<a href='https://www.A.test/'>a.test</a> <a href='http://a.test/b'>Read www.a.test/b.</a>",
+         "a.test Read www.a.test/b."},
+        {"<a href='mailto:k@a.test?subject=b'>K@a.test</a>", "K@a.test"},
+        {"<a href='https://b.test'>www.a.test</a>", "www.a.test <https://b.test>"},
+        // The card of a newsletter is one link.
+        {"<a href='https://a.test'><img src=cid:p><p>b<p>c</a><p>d", "|b|c <https://a.test>|d"},
+        {"<a href='https://a.test'><img src=cid:p></a>b", "b"},
+        {"<a href='#b'>a</a> <a href='tel:+44'>b</a> <a href=cid:p>c</a>", "a b c"},
+        // The author of a quotation has the address.
+        {"<a href='https://a.test'>a</a><blockquote><a href='https://a.test'>b</a></blockquote>",
+         "a <https://a.test>|> b"},
+    };
+    for (const auto& [html, text] : cases) {
+        Load(html);
+        EXPECT_EQ(editor.Document().GetAlternativeText(80).replace("\r\n", "|").toStdString(), text) << html;
+    }
 }
 
 TEST_F(HtmlEditor, ADraftOnALightPageGetsNoColourBehindItsWords) {

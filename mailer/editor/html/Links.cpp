@@ -3,6 +3,7 @@
 #include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextDocument>
+#include <QUrl>
 #include <algorithm>
 
 namespace mailer::editor {
@@ -20,6 +21,13 @@ QStringView WithoutPunctuation(QStringView word) {
     while (!word.isEmpty() && kClosing.contains(word.back()) && !(hasBracket && word.back() == u')'))
         word.chop(1);
     return word;
+}
+
+// Returns the part of an address that people write, such as "fox.test/a" for "https://www.fox.test/a/".
+QString ShortFormOf(const QUrl& address) {
+    static const QRegularExpression kUnwritten("^//(www\\.)?|/$");
+    if (address.scheme() == "mailto") return address.path().toLower();
+    return address.toString(QUrl::RemoveScheme).remove(kUnwritten);
 }
 
 }
@@ -104,6 +112,16 @@ QString LinkTargetOf(const QTextDocument& document, int position) {
         if (IsURL(word) || isSite) return WithScheme(word);
     }
     return former;
+}
+
+QString AddressToAdd(const QString& words, const QString& target) {
+    constexpr QStringView kSchemes[] = {u"http", u"https", u"ftp", u"mailto"};
+    const QUrl address(target);
+    if (words.trimmed().isEmpty() || std::ranges::count(kSchemes, address.scheme()) == 0) return {};
+    const QString known = ShortFormOf(address);
+    for (const QString& word : words.simplified().split(u' '))
+        if (ShortFormOf(QUrl(WithScheme(WithoutPunctuation(word).toString()))) == known) return {};
+    return address.toString(QUrl::FullyEncoded); // without spaces, at which the line could be wrapped
 }
 
 void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {

@@ -32,6 +32,10 @@ QTextCursor SelectLink(const QTextDocument& document, int position);
 // Returns where that link leads, or an empty text.
 QString LinkTargetOf(const QTextDocument& document, int position);
 
+// Returns the address that a reader of plain text needs after the words of a link. It is empty if they
+// contain the address, if there are no words, or if the target is of no use outside of the HTML.
+QString AddressToAdd(const QString& words, const QString& target);
+
 // Makes the word before the caret a link if it is an address. Punctuation around it is left out.
 void DetectURLAtCaret(const QTextCursor& caret, const QColor& color);
 

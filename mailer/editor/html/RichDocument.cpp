@@ -39,33 +39,17 @@ QPixmap MakePlaceholder(const Picture* picture) {
     return pixmap;
 }
 
-// Puts the address behind each link of a paragraph whose words do not tell it.
-void NameTargets(const QTextBlock& block, QString& line) {
-    QString words;
-    qsizetype place = 0;
-    for (auto item = block.begin(); !item.atEnd();) {
-        const QTextFragment run = item.fragment();
-        const QString link = run.charFormat().anchorHref();
-        words += run.text().remove(QChar::ObjectReplacementCharacter);
-        ++item;
-        if (!item.atEnd() && item.fragment().charFormat().anchorHref() == link) continue;
-        place = std::max(line.indexOf(words, place), place) + words.size();
-        const QString target = LinkTargetOf(*block.document(), run.position());
-        if (!target.isEmpty() && !target.startsWith(u'#') && target != WithScheme(words.trimmed())) {
-            const QString named = " <" + target + '>';
-            line.insert(place, named);
-            place += named.size();
-        }
-        words.clear();
-    }
-}
-
 // True for an empty cell, and for the empty paragraphs that Qt keeps around a table.
 bool IsFiller(const QTextBlock& block) {
     const QTextDocument& document = *block.document();
     const QChar end = document.characterAt(block.position());
     return block.length() == 1 && (end == kFrameStart || end == kFrameEnd ||
                                    document.characterAt(block.position() - 1) == kFrameEnd);
+}
+
+// Returns the text of a run up to a position, without its pictures.
+QString WordsOf(const QTextFragment& run, int end = std::numeric_limits<int>::max()) {
+    return run.text().left(end - run.position()).remove(QChar::ObjectReplacementCharacter);
 }
 
 QString ListMarker(const QTextBlock& block) {
@@ -77,20 +61,43 @@ QString ListMarker(const QTextBlock& block) {
     return indent + QString::number(html::ListNumberOf(*list, block)) + ". ";
 }
 
-// The text of a paragraph up to a position. Without its format, "10⁶" would be 106.
-QString TextUpTo(const QTextBlock& block, int end) {
-    QString text = block.text().left(end - block.position());
+// Returns the link of the next words after a paragraph. It is empty if they are a quotation's.
+QString LinkAfter(QTextBlock block) {
+    for (block = block.next(); block.isValid(); block = block.next())
+        for (auto item = block.begin(); !item.atEnd(); ++item)
+            if (!WordsOf(item.fragment()).trimmed().isEmpty())
+                return TotalQuoteLevel(block) == 0 ? item.fragment().charFormat().anchorHref() : QString();
+    return {};
+}
+
+// Returns the text of a paragraph up to a position. If links are to be named, their addresses follow them.
+QString TextUpTo(const QTextBlock& block, int end, bool namesLinks) {
     const auto startsNumber = [](QChar c) { return c.isDigit() || c == u'-' || c == u'−'; };
+    QString text, linked;
     bool isRaised = false;
-    qsizetype added = 0;
-    for (auto item = block.begin(); !item.atEnd(); ++item) {
-        const qsizetype at = item.fragment().position() - block.position() + added;
+    for (auto item = block.begin(); !item.atEnd() && item.fragment().position() < end;) {
+        const QTextFragment run = item.fragment();
+        const QTextCharFormat format = run.charFormat();
+        const QString words = WordsOf(run, end);
         const bool wasRaised = isRaised;
-        isRaised = item.fragment().charFormat().verticalAlignment() == QTextCharFormat::AlignSuperScript;
-        if (!isRaised || wasRaised || at == 0 || at >= text.size()) continue;
-        if (!text[at - 1].isDigit() || !startsNumber(text[at])) continue;
-        text.insert(at, u'^');
-        ++added;
+        isRaised = format.verticalAlignment() == QTextCharFormat::AlignSuperScript;
+        // Without its format, "10⁶" would be 106.
+        if (isRaised && !wasRaised && !text.isEmpty() && text.back().isDigit() && !words.isEmpty() &&
+            startsNumber(words[0]))
+            text += u'^';
+        text += words;
+        ++item;
+
+        const QString link = namesLinks ? format.anchorHref() : QString();
+        if (link.isEmpty()) continue;
+        linked += words;
+        // A link may have several formats and lines.
+        if (link == (item.atEnd() ? LinkAfter(block) : item.fragment().charFormat().anchorHref())) continue;
+        const QString address = AddressToAdd(linked, LinkTargetOf(*block.document(), run.position()));
+        qsizetype place = text.size();
+        while (place > 0 && text[place - 1].isSpace()) --place;
+        if (!address.isEmpty()) text.insert(place, " <" + address + '>');
+        linked.clear();
     }
     return text;
 }
@@ -198,9 +205,9 @@ QVariant RichDocument::loadResource(int type, const QUrl& name) {
 
 QString RichDocument::GetText(int end) const { return GetMarkedText(end, {}); }
 
-QString RichDocument::GetWrappedText(std::size_t width, int end, bool namesTargets) const {
+QString RichDocument::GetWrappedText(std::size_t width, int end, bool namesLinks) const {
     const QString mark(kFrameStart); // which no text has
-    const std::string text = GetMarkedText(end, mark, namesTargets).toStdString();
+    const std::string text = GetMarkedText(end, mark, namesLinks).toStdString();
     std::vector<std::string> lines;
     for (const std::string_view line : SplitTextLines(text)) {
         std::vector<std::string> pieces{ReplaceAll(std::string(line), mark.toStdString(), "")};
@@ -210,7 +217,7 @@ QString RichDocument::GetWrappedText(std::size_t width, int end, bool namesTarge
     return QString::fromStdString(Join(lines, "\r\n"));
 }
 
-QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesTargets) const {
+QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesLinks) const {
     QString text;
     bool isFirst = true;
     CellPlace lastCell;
@@ -219,7 +226,7 @@ QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesTarg
         if (IsFiller(block)) continue;
         const int level = TotalQuoteLevel(block);
         const QString prefix = level > 0 ? QString(level, u'>') + u' ' : QString();
-        QString line = TextUpTo(block, end).remove(QChar::ObjectReplacementCharacter);
+        QString line = TextUpTo(block, end, namesLinks && level == 0);
 
         const CellPlace cell = CellAround(block);
         const bool isNextCell = cell.table && cell.table == lastCell.table && cell.row == lastCell.row &&
@@ -230,7 +237,6 @@ QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesTarg
             text += (isFirst ? QString() : "\r\n") + prefix;
         // Empty cells at the start of a row count, so that its columns stay below those of other rows.
         if (cell.table && lastPosition < cell.rowStart) text += QString(cell.column, u'\t');
-        if (namesTargets && level == 0) NameTargets(block, line);
         const QString lineEnd =
             block.blockFormat().hasProperty(html::kPreformattedProperty) ? mark : QString();
         text += ListMarker(block) + line.replace(QChar::LineSeparator, lineEnd + "\r\n" + prefix) + lineEnd;

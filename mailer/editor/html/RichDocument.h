@@ -86,9 +86,9 @@ protected:
     QVariant loadResource(int type, const QUrl& name) override;
 
 private:
-    QString GetWrappedText(std::size_t width, int end, bool namesTargets) const;
+    QString GetWrappedText(std::size_t width, int end, bool namesLinks) const;
     // Puts the mark at the end of each preformatted line.
-    QString GetMarkedText(int end, const QString& mark, bool namesTargets = false) const;
+    QString GetMarkedText(int end, const QString& mark, bool namesLinks = false) const;
 
     std::map<QString, Picture> pictures_;
     qint64 decodedPixels_ = 0;
