@@ -1477,6 +1477,14 @@ TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
     }
 }
 
+TEST_F(MessageEditor, AnAnswerIsHtmlOnlyIfTheSettingsOrATemplateSaySo) {
+    const MessageId letter = Receive(HtmlLetter());
+    account->Set(AccountProperty::ReplyTemplate, "%EDITOR=4%QUOTES");
+    EXPECT_EQ(Respond(Response::Reply, {letter}).Body().Kind(), EditorKind::HtmlOnly);
+    services->settings.Set<"Editor/Format">(int(EditorKind::HtmlOnly));
+    EXPECT_EQ(Respond(Response::Forward, {letter}).Body().Kind(), EditorKind::HtmlOnly);
+}
+
 TEST_F(MessageEditor, AnAnswerQuotesTheMessageThatAListHasWrapped) {
     const std::string letter =
         "From: List <list@x.org>\r\nSubject: [List] Plans\r\nContent-Type: multipart/mixed; "

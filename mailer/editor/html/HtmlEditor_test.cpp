@@ -808,6 +808,22 @@ TEST_F(HtmlEditor, ADraftOnALightPageGetsNoColourBehindItsWords) {
     EXPECT_EQ(Body(), "a");
 }
 
+// The colour is written twice, because some readers drop that of the body.
+TEST_F(HtmlEditor, ADraftOnADarkPageStaysTheSame) {
+    const auto load = [&](const std::string& page) {
+        editor.Load(
+            [&](QTextCursor& cursor) { InsertHtml(cursor, page, {.takesBackground = true, .isOwn = true}); });
+    };
+    for (const std::string text : {"a", "<br>a", "<ul><li>a</ul>", "a<hr>", "<center>a",
+                                   "<table bgcolor=white><tr><td>a</table>", "a<blockquote>b</blockquote>"}) {
+        load("<body bgcolor=#000080 text=white>" + text);
+        const std::string page = Page();
+        load(page);
+        EXPECT_EQ(Page(), page);
+        EXPECT_THAT(page, HasSubstr("<body bgcolor = #000080"));
+    }
+}
+
 TEST_F(HtmlEditor, TabMovesTheItemsOfAList) {
     Load("<ol><li>a<li>b<li>c<li>d</ol>");
     const std::string flat = Body();
