@@ -253,8 +253,9 @@ private:
         const bool isBody = box.kind == FormatKind::Body;
         if (isBody && context.background.isValid()) {
             if (options_.takesBackground) context.surface = context.background;
-            // The colour of another page is kept only where light text depends on it.
-            if (IsLight(context.background)) context.background = QColor(); // {} would be white.
+            // The colour of another page is kept only where text depends on it.
+            if (IsLight(context.background) && IsLight(context.surface))
+                context.background = QColor(); // {} would be white.
         }
         for (const auto& child : box.children) {
             if (child->IsBox())

@@ -806,6 +806,14 @@ TEST_F(HtmlEditor, ADraftOnALightPageGetsNoColourBehindItsWords) {
     });
     EXPECT_THAT(Page(), HasSubstr(" bgcolor = #ffffcc"));
     EXPECT_EQ(Body(), "a");
+    // On a dark page, quoted words need the light one for which they were written.
+    editor.SetBackground({Qt::darkBlue});
+    editor.Edit([&](QTextCursor& cursor) {
+        cursor.select(QTextCursor::Document);
+        cursor.removeSelectedText();
+        InsertHtml(cursor, "<body bgcolor=white><font color=#555555>b", {.isQuote = true});
+    });
+    EXPECT_THAT(Body(), HasSubstr("color: #555555; background-color: #ffffff"));
 }
 
 // The colour is written twice, because some readers drop that of the body.
