@@ -787,9 +787,11 @@ TEST_F(HtmlEditor, TellsReadersOfPlainTextWhereLinksLead) {
         {"<a href='mailto:k@a.test?subject=b'>K@a.test</a>", "K@a.test"},
         {"<a href='https://b.test'>www.a.test</a>", "www.a.test <https://b.test>"},
         // The card of a newsletter is one link.
-        {"<a href='https://a.test'><img src=cid:p><p>b<p>c</a><p>d", "|b|c <https://a.test>|d"},
+        {"<a href='https://a.test'><img src=cid:p><p>b<p>c</a><p>d", "||b||c <https://a.test>||d"},
         {"<a href='https://a.test'><img src=cid:p></a>b", "b"},
         {"<a href='#b'>a</a> <a href='tel:+44'>b</a> <a href=cid:p>c</a>", "a b c"},
+        {"a<br><p>b</p>c", "a||b||c"},
+        {"a<blockquote><p>b<p>c</blockquote>", "a|> b|> |> c"},
         // The author of a quotation has the address.
         {"<a href='https://a.test'>a</a><blockquote><a href='https://a.test'>b</a></blockquote>",
          "a <https://a.test>|> b"},

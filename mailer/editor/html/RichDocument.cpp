@@ -205,9 +205,9 @@ QVariant RichDocument::loadResource(int type, const QUrl& name) {
 
 QString RichDocument::GetText(int end) const { return GetMarkedText(end, {}); }
 
-QString RichDocument::GetWrappedText(std::size_t width, int end, bool namesLinks) const {
+QString RichDocument::GetWrappedText(std::size_t width, int end, bool isAlternative) const {
     const QString mark(kFrameStart); // which no text has
-    const std::string text = GetMarkedText(end, mark, namesLinks).toStdString();
+    const std::string text = GetMarkedText(end, mark, isAlternative).toStdString();
     std::vector<std::string> lines;
     for (const std::string_view line : SplitTextLines(text)) {
         std::vector<std::string> pieces{ReplaceAll(std::string(line), mark.toStdString(), "")};
@@ -217,7 +217,7 @@ QString RichDocument::GetWrappedText(std::size_t width, int end, bool namesLinks
     return QString::fromStdString(Join(lines, "\r\n"));
 }
 
-QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesLinks) const {
+QString RichDocument::GetMarkedText(int end, const QString& mark, bool isAlternative) const {
     QString text;
     bool isFirst = true;
     CellPlace lastCell;
@@ -226,7 +226,7 @@ QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesLink
         if (IsFiller(block)) continue;
         const int level = TotalQuoteLevel(block);
         const QString prefix = level > 0 ? QString(level, u'>') + u' ' : QString();
-        QString line = TextUpTo(block, end, namesLinks && level == 0);
+        QString line = TextUpTo(block, end, isAlternative && level == 0);
 
         const CellPlace cell = CellAround(block);
         const bool isNextCell = cell.table && cell.table == lastCell.table && cell.row == lastCell.row &&
@@ -235,6 +235,10 @@ QString RichDocument::GetMarkedText(int end, const QString& mark, bool namesLink
             text += QString(cell.column - lastCell.column, u'\t');
         else
             text += (isFirst ? QString() : "\r\n") + prefix;
+        // Only a gap separates the paragraphs of most other programs.
+        if (isAlternative && !isFirst && !isNextCell && block.blockFormat().topMargin() > 0 &&
+            block.previous().length() > 1)
+            text += "\r\n" + prefix;
         // Empty cells at the start of a row count, so that its columns stay below those of other rows.
         if (cell.table && lastPosition < cell.rowStart) text += QString(cell.column, u'\t');
         const QString lineEnd =

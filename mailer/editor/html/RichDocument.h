@@ -61,7 +61,8 @@ public:
     QString GetWrappedText(std::size_t width, int end = std::numeric_limits<int>::max()) const {
         return GetWrappedText(width, end, false);
     }
-    // The same for readers without HTML: it also names where links outside of quotations lead.
+    // The same for readers without HTML: it also names where links outside of quotations lead, and has an
+    // empty line for a gap between paragraphs.
     QString GetAlternativeText(std::size_t width) const {
         return GetWrappedText(width, std::numeric_limits<int>::max(), true);
     }
@@ -86,9 +87,9 @@ protected:
     QVariant loadResource(int type, const QUrl& name) override;
 
 private:
-    QString GetWrappedText(std::size_t width, int end, bool namesLinks) const;
+    QString GetWrappedText(std::size_t width, int end, bool isAlternative) const;
     // Puts the mark at the end of each preformatted line.
-    QString GetMarkedText(int end, const QString& mark, bool namesLinks = false) const;
+    QString GetMarkedText(int end, const QString& mark, bool isAlternative = false) const;
 
     std::map<QString, Picture> pictures_;
     qint64 decodedPixels_ = 0;
