@@ -2745,7 +2745,9 @@ TEST_F(MessageEditor, AnAddressForAnswersIsNotRememberedAsThatOfTheSender) {
     } cases[] = {{"\"Koch, Emil\" <emil@x.org>", "board@x.org", "board@x.org"},
                  {"Emil <emil@x.org>", "emil@x.org", "Emil <emil@x.org>"},
                  {"Emil <emil@x.org>", "Desk <desk@x.org>", "Desk <desk@x.org>"},
-                 {"Emil <noreply@forms.org>", "ek7@x.org", "Emil <ek7@x.org>"}};
+                 {"Emil <noreply@forms.org>", "ek7@x.org", "Emil <ek7@x.org>"},
+                 {"Emil Koch <emil@x.org>", "e.koch7@y.org", "Emil Koch <e.koch7@y.org>"},
+                 {"Emil Koch <emil@x.org>", "koch-office@y.org", "koch-office@y.org"}};
     const auto history = services->store.History(*account);
     history->AddEntry("TO History", "\"Koch, Emil\" <board@x.org>"); // as earlier versions did
     for (const auto& [from, replyTo, remembered] : cases) {

@@ -88,6 +88,21 @@ bool IsByUser(const TMsgContent& original) {
     return original.isOurs && !original.Headers().Has("Resent-From");
 }
 
+// Returns whether an address such as "ekoch7@x.org" consists of the name "Emil Koch", and is not
+// "office@x.org".
+bool IsMadeOfName(const NameAndAddress& person) {
+    const auto lettersOf = [](std::string_view text) {
+        std::string letters = ToLowerAscii(text);
+        std::erase_if(letters, [](char c) { return !IsAsciiLetter(c); });
+        return letters;
+    };
+    const std::string letters = lettersOf(person.address.substr(0, person.address.find('@')));
+    std::string rest = letters;
+    for (const std::string_view part : Split(person.name, ' '))
+        if (const std::string word = lettersOf(part); word.size() > 2) rest = ReplaceAll(rest, word, "");
+    return rest != letters && rest.size() < 2; // An initial may be left.
+}
+
 void AddressToAll(Draft& draft, const TMsgContent& original) {
     std::set<std::string, LessAddress> known = OwnAddresses(draft);
     const auto collect = [&](std::initializer_list<std::string_view> names) {
@@ -212,13 +227,14 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
         to = templates::GetAuthor(original); // Another address could be that of the list.
     else
         to = templates::GetReplyRecipients(original, *draft.account);
-    // A form on a website sends from an address that takes no mail, and the other one is the person's own.
+    // The other address may be the person's own: it often has the same name, and a form on a website sends
+    // from an address that takes no mail.
     if (const NameAndAddress recipient = ExtractAddrInfo(to),
         given = ExtractAddrInfo(AddressesOf(original, "Reply-To"));
         given.name == given.address && recipient.name != recipient.address &&
         IsSameAddress(recipient.address, given.address) &&
         !IsSameAddress(recipient.address, ExtractAddress(AddressesOf(original, "From"))) &&
-        !IsFromNoReplyAddress(original.message))
+        !IsMadeOfName(recipient) && !IsFromNoReplyAddress(original.message))
         draft.namedAfterSender = to;
     if (whom == ReplyTo::Usual && !to.empty()) {
         std::set<std::string, LessAddress> own = OwnAddresses(draft);
