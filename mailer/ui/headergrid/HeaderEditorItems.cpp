@@ -58,6 +58,7 @@ TXTHeaderEditorItems::TXTHeaderEditorItems(QWidget* parent)
     // The mouse may slip to another entry before the button is released. Then a click would choose none, and
     // the field would keep the recipient that it proposes.
     connect(dropDown_, &QListWidget::itemPressed, this, [this] { CloseDropDown(true); });
+    dropDown_->viewport()->installEventFilter(this);
     connect(dropDown_, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem* item) {
         if (item) HandlerOf(CurrentRow()).EntryFocused(item->text(), openedByTyping_);
     });
@@ -397,6 +398,9 @@ bool TXTHeaderEditorItems::eventFilter(QObject* watched, QEvent* event) {
     // A suggestion replaces the address at the caret, so it must not outlive a click that moves the caret.
     const bool clicksValue = type == QEvent::MouseButtonPress && Editor() && watched == Editor()->viewport();
     if (displacesList || clicksValue) CloseDropDown(false);
+    // Other buttons choose nothing. The middle one's release would paste into the field below the list.
+    if (type == QEvent::MouseButtonPress && watched == dropDown_->viewport())
+        return static_cast<QMouseEvent*>(event)->button() != Qt::LeftButton;
     return TXTHeaderViewerItems::eventFilter(watched, event);
 }
 
