@@ -2857,6 +2857,13 @@ TEST_F(MessageEditor, ARecipientWhoIsChosenInFrontOfAnotherOneLeavesHimThere) {
         for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(editor.focusWidget(), key);
         EXPECT_EQ(editor.GetDraft().Get("To"), to);
     }
+    // The other recipient may have been typed only now.
+    TMsgEditor& editor = Compose({});
+    Type(editor, "eve@x.org, ");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Home);
+    Type(editor, "bob");
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(editor.focusWidget(), key);
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>, eve@x.org, ");
 }
 
 TEST_F(MessageEditor, WhatIsTypedAfterARecipientIsTheNextOne) {

@@ -278,6 +278,7 @@ bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key)
         edit.SelectedText().endsWith(u'>') && !TokenOf(edit).token.startsWith(u'"'))
         edit.SetSelection(proposed.end, proposed.end);
     TWAGBaseHandler::KeyDown(edit, key);
+    if (const AddressToken next = TokenOf(edit); next.token.isEmpty()) follower_ = next.rest.trimmed();
     if (AsksForPicker(edit, key) && owner_.GetServices().interfaces.Find<AddressPicker>()) {
         TypingGuard::TreatKeyAsCommand();
         RunCommand(HeaderButton::AddressBook);
@@ -342,9 +343,10 @@ void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
     if (!edit || !accept || text.isEmpty()) return;
     AddressToken typed = openedByTyping_ ? TokenOf(*edit) : AddressToken();
     // Only the rest of the same recipient gives way, not somebody who was in the field before.
+    const QString rest = typed.rest.trimmed();
     const std::vector<std::string> earlier = SplitAddressList(owner_.Grid().StoredText().toStdString());
-    if (std::ranges::find(earlier, Trim(typed.rest.toStdString())) != earlier.end())
-        typed.after.prepend(QStringLiteral(", ") + typed.rest);
+    if (!rest.isEmpty() && (rest == follower_ || std::ranges::count(earlier, rest.toStdString()) > 0))
+        typed.after.prepend(QStringLiteral(", ") + rest);
     // The next address can be typed at once.
     Put(*edit, typed, typed.after.isEmpty() && !EndsWithSeparator(text) ? text + QStringLiteral(", ") : text,
         {});

@@ -119,6 +119,7 @@ private:
     bool IsUnseen(const QString& text) const;
 
     QString typedText_, shownText_; // The field's text without and with the present proposal.
+    QString follower_;              // The recipient before whom the user has begun to type, if any.
     QDeadlineTimer unseen_;         // Until then, the user has not noticed the proposal.
     int bookPosition_ = -1;
     QStringList suggestions_;
