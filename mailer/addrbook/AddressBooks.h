@@ -107,7 +107,8 @@ public:
     };
     // Returns the next (`step` 1) or previous (-1) recipient that starts with `token`, wrapping around.
     // `position` keeps the place between calls; start with -1. If any of the `preferred` recipients match,
-    // the first of those is returned instead.
+    // the first of those is returned instead. If the full name of a preferred recipient has been typed, no
+    // contact with a longer name is returned.
     std::optional<Completion> CompleteFromBooks(const TUser* account, std::string_view token, Scope scope,
                                                 int step, int& position,
                                                 const std::vector<std::string>& preferred = {});
@@ -150,5 +151,9 @@ private:
     std::mutex mutex_;         // guards books_
     std::vector<BookPtr> books_;
 };
+
+// Returns whether the typed text may be all of a person's name: a first and a last name. "Peter K" may still
+// become Peter Klein, even if somebody is only known as Peter K.
+bool IsFullName(std::string_view typed);
 
 }

@@ -161,16 +161,25 @@ TEST_F(Books, CompleteNamesAddressesAndGroups) {
     EXPECT_EQ(complete("fri", 1, {"Fritz <fritz@y.org>"}), "Fri|da <frida@x.org>");
 
     // Unless another one's whole name has been typed.
-    for (const auto& [name, address] :
-         {std::pair("Bo Leeds", "leeds@x.org"), {"Bo Lee", "lee@x.org"}, {"Bo L", "bo@x.org"}})
+    for (const auto& [name, address] : {std::pair("Bo Leeds", "leeds@x.org"),
+                                        {"Bo Lee", "lee@x.org"},
+                                        {"Bo L", "bo@x.org"},
+                                        {"王伟明", "ming@x.org"},
+                                        {"王伟", "wei@x.org"},
+                                        {"王", "wang@x.org"}})
         ASSERT_TRUE(books_.DefaultBook()->AddItem({name, address}));
     for (const auto& [typed, found] : {std::pair("bo l", "Bo L|eeds <leeds@x.org>"),
                                        {"bo le", "Bo Le|eds <leeds@x.org>"},
                                        {"bo lee", "Bo Lee| <lee@x.org>"},
-                                       {"bo leed", "Bo Leed|s <leeds@x.org>"}}) {
+                                       {"bo leed", "Bo Leed|s <leeds@x.org>"},
+                                       {"王", "王|伟明 <ming@x.org>"},
+                                       {"王伟", "王伟| <wei@x.org>"}}) {
         position = -1;
-        EXPECT_EQ(complete(typed, 1, {"Bo Leeds <leeds@x.org>"}), found);
+        EXPECT_EQ(complete(typed, 1, {"Bo Leeds <leeds@x.org>", "王伟明 <ming@x.org>"}), found);
     }
+    // She may be known only from earlier messages.
+    position = -1;
+    EXPECT_EQ(complete("bo leed", 1, {"Bo Leed <leed@y.org>"}), "none");
     position = -1;
     EXPECT_EQ(complete("bo lee", 1), "Bo Lee| <lee@x.org>");
     EXPECT_EQ(complete("bo lee", 1), "Bo Lee|ds <leeds@x.org>");

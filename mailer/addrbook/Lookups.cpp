@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <span>
 
 #include "addrbook/AddressBooks.h"
 #include "addrbook/TextNames.h"
@@ -69,17 +70,13 @@ std::optional<AddressBooks::Completion> Complete(const TAddressItem& contact, in
     return std::nullopt;
 }
 
-// Returns whether the first and last name of this recipient have been typed. "Peter K" may still become
-// Peter Klein, even if somebody is only known as Peter K.
+// Returns whether the typed text, which is how this recipient begins, ends with the name.
 bool IsWholeName(const AddressBooks::Completion& match) {
-    const std::size_t space = match.matched.rfind(' ');
-    return space != match.matched.npos && match.matched.size() > space + 2 &&
-           (match.remainder.starts_with(" <") || match.remainder.starts_with("\" <"));
+    return match.remainder.starts_with(" <") || match.remainder.starts_with("\" <");
 }
 
 // Returns the index of the match that comes first in `recipients`, or -1 if none of them matches.
-int FindFirst(const std::vector<std::string>& recipients,
-              const std::vector<AddressBooks::Completion>& matches) {
+int FindFirst(const std::vector<std::string>& recipients, std::span<const AddressBooks::Completion> matches) {
     const auto keyOf = [](std::string_view recipient) {
         const NameAndAddress parts = ExtractAddrInfo(recipient);
         // All groups have the address "list".
@@ -139,6 +136,14 @@ std::vector<Contact> ContactsWhere(const std::vector<BookPtr>& books, Predicate 
     return found;
 }
 
+}
+
+bool IsFullName(std::string_view typed) {
+    constexpr char32_t kFirstWithoutSpaces = 0x3000; // Chinese, Japanese and Korean names need no space.
+    const std::size_t space = typed.rfind(' ');
+    std::string_view last = typed.substr(space + 1);
+    const bool isComplete = TakeCharacter(last) >= kFirstWithoutSpaces || space != typed.npos;
+    return isComplete && !last.empty();
 }
 
 std::vector<BookPtr> AddressBooks::SearchOrder(const TUser* account, Scope scope) {
@@ -295,7 +300,8 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(
     const std::string key = FoldCase(token);
     // The name as it is stored: without the quote and the address that may have been typed around it.
     const std::string_view typed = std::string_view(key).substr(key.starts_with('"'));
-    const std::string start = "\n" + FoldForSearch(Trim(typed.substr(0, typed.find_first_of("\"<\\"))));
+    const std::string_view name = Trim(typed.substr(0, typed.find_first_of("\"<\\")));
+    const std::string start = "\n" + FoldForSearch(name);
     if (start.size() == 1) return std::nullopt;
 
     std::vector<Completion> matches;
@@ -315,10 +321,19 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(
     if (matches.empty()) return std::nullopt;
     // "Ann Lee" means her and not Ann Leeds, even if the user has written to Ann Leeds last. Ctrl+Plus still
     // goes on to Ann Leeds.
-    const auto others = std::ranges::stable_partition(matches, IsWholeName);
-    const std::vector<Completion> whole(matches.begin(), others.begin());
+    std::span<const Completion> likely = matches;
+    if (IsFullName(name)) {
+        const auto others = std::ranges::stable_partition(matches, IsWholeName);
+        const auto isNamed = [&](const std::string& recipient) {
+            return "\n" + FoldForSearch(ExtractAddrInfo(recipient).name) == start;
+        };
+        if (others.size() < matches.size())
+            likely = likely.first(matches.size() - others.size());
+        else if (std::ranges::any_of(preferred, isNamed))
+            return std::nullopt;
+    }
     const int count = static_cast<int>(matches.size());
-    const int first = FindFirst(preferred, whole.empty() ? matches : whole);
+    const int first = FindFirst(preferred, likely);
     const int next = preferred.empty() ? position + (step < 0 ? -1 : 1) : 0;
     position = first >= 0 ? first : next < 0 ? count - 1 : next < count ? next : 0;
     return matches[position];

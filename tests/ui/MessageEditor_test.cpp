@@ -2817,6 +2817,20 @@ TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>,eve@x.org, carl@x.org");
 }
 
+TEST_F(MessageEditor, EnterTakesThePersonWhoseFullNameIsTyped) {
+    for (const char* known : {"Bob Lee <lee@x.org>", "Bob Leeds <leeds@x.org>"})
+        services->store.History(*account)->AddEntry("TO History", known);
+    for (const bool isContact : {false, true}) {
+        if (isContact)
+            ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
+                nullptr, "Bob Leeds <leeds@x.org>"));
+        TMsgEditor& editor = Compose({});
+        Type(editor, "bob lee");
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Lee <lee@x.org>, ");
+    }
+}
+
 TEST_F(MessageEditor, ANewProposalReplacesAnEarlierChoiceInTheList) {
     for (const char* contact : {"Bob Abel <abel@x.org>", "Bob Cox <cox@x.org>"})
         ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, contact));

@@ -84,6 +84,15 @@ bool BeginsWith(const QString& person, std::string_view typed) {
     return FoldForSearch(parts.address).starts_with(typed) || HasWordFrom(FoldForSearch(parts.name), typed);
 }
 
+// Moves everybody whose full name has been typed to the front: "Ann Lee" does not mean Ann Leeds.
+void PutNamedFirst(QStringList& people, const QString& typed) {
+    if (!addrbook::IsFullName(typed.trimmed().toStdString())) return;
+    const std::string name = FoldForSearch(typed.trimmed().toStdString());
+    std::ranges::stable_partition(people, [&](const QString& person) {
+        return FoldForSearch(ExtractAddrInfo(person.toStdString()).name) == name;
+    });
+}
+
 // Adds the new addresses. An address with and without a name is one person: the entry with the name stays.
 // Returns true if that replaced an entry.
 bool AddSuggestions(QStringList& suggestions, const QStringList& found) {
@@ -195,7 +204,9 @@ std::vector<std::string> TWAGAddrListHandler::GetRecentRecipients() {
 
 bool TWAGAddrListHandler::CompleteFromHistory(TXTRichTextEditor& edit, const AddressToken& typed) {
     if (!typed.after.isEmpty()) return false;
-    for (const QString& address : GetKnownAddresses())
+    QStringList known = GetKnownAddresses();
+    PutNamedFirst(known, typed.token);
+    for (const QString& address : known)
         if (address.startsWith(typed.token, Qt::CaseInsensitive)) {
             Put(edit, typed, address.left(typed.token.size()), address.mid(typed.token.size()));
             typed_ = typed.token;
@@ -236,6 +247,7 @@ void TWAGAddrListHandler::Suggest(const QString& token, const QString& proposed)
         for (const QString& text : GetKnownAddresses())
             if (FoldForSearch(text.toStdString()).find(searched) != std::string::npos && !isTyped(text))
                 (BeginsWith(text, searched) ? known : others).append(text);
+    PutNamedFirst(known, token);
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     const bool searchesBooks = books && sources.books;
     // Enter accepts the recipient that the field proposes, so the list begins with that one.
