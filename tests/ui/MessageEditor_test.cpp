@@ -2817,6 +2817,27 @@ TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>,eve@x.org, carl@x.org");
 }
 
+TEST_F(MessageEditor, NobodyIsARecipientIfTheUserLeavesTheListWithoutChoosing) {
+    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
+        nullptr, "\"Lee, Bob\" <bob@x.org>"));
+    services->store.History(*account)->AddEntry("TO History", "Ann Lee <ann@x.org>");
+    const auto press = [](Qt::Key key) { return [key](QWidget& field) { QTest::keyClick(&field, key); }; };
+    const auto turnToOtherWindow = [](QWidget& field) {
+        QFocusEvent leaving(QEvent::FocusOut, Qt::ActiveWindowFocusReason);
+        QApplication::sendEvent(&field, &leaving);
+    };
+    for (const std::function<void(QWidget&)>& leave :
+         {std::function<void(QWidget&)>(press(Qt::Key_Escape)), {press(Qt::Key_End)}, {turnToOtherWindow}})
+        for (const auto& [steps, to] : {std::pair(1, "\"Lee, Bob\" <bob@x.org>"), {2, "lee"}}) {
+            TMsgEditor& editor = Compose({});
+            Type(editor, "lee"); // The field proposes Bob, who is the first one in the list, too.
+            for (int i = 0; i < steps; ++i) QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+            leave(*editor.focusWidget());
+            editor.Header().EndEdit();
+            EXPECT_EQ(editor.GetDraft().Get("To"), to);
+        }
+}
+
 TEST_F(MessageEditor, EnterTakesThePersonWhoseFullNameIsTyped) {
     for (const char* known : {"Bob Lee <lee@x.org>", "Bob Leeds <leeds@x.org>"})
         services->store.History(*account)->AddEntry("TO History", known);

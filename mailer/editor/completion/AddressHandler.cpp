@@ -352,7 +352,10 @@ void TWAGAddrListHandler::BeforeStore(QString& text) {
 void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
     ++search_;
     TXTRichTextEditor* edit = owner_.Grid().Editor();
-    if (!edit || !accept || text.isEmpty()) return;
+    if (!edit || text.isEmpty()) return;
+    // The message must go neither to the proposed recipient nor to the selected one, whom the user did not
+    // take.
+    if (!accept) return WithdrawProposal(*edit, text);
     AddressToken typed = openedByTyping_ ? TokenOf(*edit) : AddressToken();
     // Only the rest of the same recipient gives way, not somebody who was in the field before.
     const QString rest = typed.rest.trimmed();
@@ -362,6 +365,17 @@ void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
     // The next address can be typed at once.
     Put(*edit, typed, typed.after.isEmpty() && !EndsWithSeparator(text) ? text + QStringLiteral(", ") : text,
         {});
+}
+
+void TWAGAddrListHandler::WithdrawProposal(TXTRichTextEditor& edit, const QString& selected) {
+    const AddressToken shown = TokenOf(edit);
+    const QString proposed = edit.SelectedText();
+    if (!openedByTyping_ || proposed.isEmpty() || edit.Text() != shownText_ ||
+        shown.token + proposed == selected)
+        return;
+    const bool hasAddedQuote = edit.property(kAddedQuote).toBool() && typed_.startsWith(u'"');
+    edit.setProperty(kAddedQuote, false);
+    Put(edit, shown, typed_.mid(hasAddedQuote), {});
 }
 
 bool TWAGAddrListHandler::AcceptCompletion(TXTRichTextEditor& edit) {

@@ -113,6 +113,8 @@ private:
                            const std::vector<std::string>& preferred = {});
     // `proposed` is the completion in the field, if any.
     void Suggest(const QString& token, const QString& proposed);
+    // Leaves only what the user has typed, unless the proposal is this entry of the list.
+    void WithdrawProposal(TXTRichTextEditor& edit, const QString& selected);
     void AddToAddressBook();
     QString ExpandNicknames(const QString& text) const;
     // Returns whether a command uses this text before the user can have seen whom the field proposes in it.

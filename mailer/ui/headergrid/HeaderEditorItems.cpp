@@ -253,6 +253,12 @@ bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
             if (!item && openedByTyping_ && HandlerOf(CurrentRow()).TabTakesOnlySuggestion()) move(1);
             CloseDropDown(openedByTyping_);
             return false;
+        case Qt::Key_Left: // The user returns to the text.
+        case Qt::Key_Right:
+        case Qt::Key_Home:
+        case Qt::Key_End:
+            if (item && openedByTyping_) CloseDropDown(false);
+            return false;
         case Qt::Key_Comma:
         case Qt::Key_Semicolon:
             if (openedByTyping_ && !IsCommand(key) &&
@@ -376,8 +382,9 @@ bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {
         return true;
     }
     if (type == QEvent::FocusOut) {
-        LeaveDropDown();
         const Qt::FocusReason reason = static_cast<QFocusEvent&>(event).reason();
+        // The user may look up in another window whom to choose.
+        reason == Qt::ActiveWindowFocusReason ? CloseDropDown(false) : LeaveDropDown();
         if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason &&
             reason != Qt::MenuBarFocusReason)
             Store(row);

@@ -48,6 +48,7 @@ public:
 
     virtual void EntryFocused(const QString& /*text*/, bool /*openedByTyping*/) {}
     // The user closed the drop-down list. If `accept` is set, the handler puts the entry into the field.
+    // Otherwise, `text` is the entry that was selected, if any.
     virtual void EntryChosen(const QString& /*text*/, bool /*accept*/) {}
     // Enter was pressed. Returns false unless the selected text is a proposal, which is then accepted.
     virtual bool AcceptCompletion(TXTRichTextEditor&) { return false; }
