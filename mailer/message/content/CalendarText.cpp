@@ -69,24 +69,29 @@ std::optional<sys_seconds> ReadClock(std::string_view text) {
 }
 
 // Returns when a rule such as "FREQ=YEARLY;BYMONTH=10;BYDAY=-1SU" last applied. Nothing if it has another
-// form.
+// form and has not ended.
 std::optional<sys_seconds> FindLast(std::string_view rule, seconds timeOfDay, sys_seconds clock) {
     constexpr std::string_view kDays = "SUMOTUWETHFRSA";
     unsigned inMonth = 0;
     int count = 0;
     std::size_t dayName = kDays.npos;
+    bool isOther = false;
+    std::optional<sys_seconds> end;
     for (std::string_view value : Split(rule, ';')) {
         const std::string_view name = CutToken(value, '=');
-        if (name == "UNTIL") clock = std::min(clock, ReadClock(value).value_or(clock));
+        if (name == "UNTIL") end = ReadClock(value);
         if (name == "BYMONTH") inMonth = ParseInteger<unsigned>(value).value_or(0);
-        if (name == "BYMONTHDAY") return std::nullopt;
+        isOther |= name == "BYMONTHDAY";
         if (name != "BYDAY" || value.size() < 3) continue;
         dayName = kDays.find(value.substr(value.size() - 2));
         count = ParseInteger<int>(value.substr(0, value.size() - 2)).value_or(0);
     }
+    if (end > clock) end.reset();
     const bool isLast = count == -1;
-    if (!month(inMonth).ok() || dayName > kDays.size() || (!isLast && (count < 1 || count > 4)))
-        return std::nullopt;
+    if (isOther || !month(inMonth).ok() || dayName > kDays.size() || (!isLast && (count < 1 || count > 4)))
+        return end;
+    // The end is in UTC, where the last time may be on the day before.
+    if (end) clock = std::min(clock, *end + days(1));
     const weekday day(static_cast<unsigned>(dayName / 2));
     for (year_month in = year_month_day(floor<days>(clock)).year() / month(inMonth);; in -= years(1)) {
         const sys_days date = isLast ? sys_days(in / day[last]) : sys_days(in / day[unsigned(count)]);

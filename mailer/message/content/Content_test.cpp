@@ -117,14 +117,24 @@ TEST(Content, AnInvitationIsShownInTheTimeOfTheReader) {
         return "BEGIN:" + kind + "\r\nDTSTART:16010101T020000\r\n" + offsets +
                "RRULE:FREQ=YEARLY;INTERVAL=1;BYDAY=-1SU;BYMONTH=" + month + "\r\nEND:" + kind + "\r\n";
     };
-    const std::string zone = "BEGIN:VCALENDAR\r\nBEGIN:VTIMEZONE\r\nTZID:GMT Standard Time\r\n" +
-                             rule("STANDARD", "TZOFFSETFROM:+0100\r\nTZOFFSETTO:+0000\r\n", "10") +
-                             rule("DAYLIGHT", "TZOFFSETFROM:+0000\r\nTZOFFSETTO:+0100\r\n", "3") +
-                             "END:VTIMEZONE\r\n";
+    // Some programs also send the rules that a zone had long ago.
+    const std::string zone =
+        "BEGIN:VCALENDAR\r\nBEGIN:VTIMEZONE\r\nTZID:GMT Standard Time\r\n" +
+        rule("STANDARD", "TZOFFSETFROM:+0100\r\nTZOFFSETTO:+0000\r\n", "10") +
+        rule("DAYLIGHT", "TZOFFSETFROM:+0000\r\nTZOFFSETTO:+0100\r\n", "3") +
+        "BEGIN:STANDARD\r\nDTSTART:19760101T000000\r\nTZOFFSETTO:+0000\r\n"
+        "RRULE:FREQ=YEARLY;UNTIL=19801026T010000Z;BYDAY=SU;BYMONTHDAY=23,24,26;BYMONTH=10"
+        "\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n"
+        "BEGIN:VTIMEZONE\r\nTZID:Darwin\r\n"
+        "BEGIN:DAYLIGHT\r\nDTSTART:19431003T020000\r\nTZOFFSETTO:+1030\r\nEND:DAYLIGHT\r\n"
+        "BEGIN:STANDARD\r\nDTSTART:19420329T030000\r\nTZOFFSETTO:+0930\r\n"
+        "RRULE:FREQ=YEARLY;UNTIL=19440325T163000Z;BYDAY=-1SU;BYMONTH=3\r\nEND:STANDARD\r\n"
+        "END:VTIMEZONE\r\n";
     for (const auto& [time, shown] :
          {std::pair(";TZID=GMT Standard Time:20270714T140000", "15:00 (UTC+02:00)"),
           {";TZID=\"GMT Standard Time\":20270114T233000", "0:30 (UTC+01:00)"},
           {";TZID=GMT Standard Time:20270714T000000", "0:00 (GMT Standard Time)"},
+          {";TZID=Darwin:20270714T140000", "6:30 (UTC+02:00)"},
           {";TZID=Elsewhere:20270714T140000", "14:00 (Elsewhere)"},
           {";TZID=GMT Standard Time:20270714T000000\r\nDTEND:20270714T020000Z", "1:00 (UTC+02:00)"},
           {":20270714T140000Z", "16:00 (UTC+02:00)"},
