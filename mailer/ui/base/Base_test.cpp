@@ -104,9 +104,13 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         {"dd.MM.yyyy", "5.2.85", "05.02.1985"},
         {"dd.MM.yyyy", "5/2/2027", "05.02.2027"},
         {"yyyy-MM-dd", "27-2-5", "2027-02-05"},
+        {"d. M. yyyy", "5. 3. 2027", "5. 3. 2027"},
+        // February 2026, which the field shows before, has neither day.
+        {"dd.MM.yyyy", "31.03.2027", "31.03.2027"},
+        {"M/d/yyyy", "2/29/2028", "2/29/2028"},
     };
     for (const auto& c : cases) {
-        QDateTimeEdit field(QDateTime(QDate(2026, 1, 2), QTime(18, 45)));
+        QDateTimeEdit field(QDateTime(QDate(2026, 2, 2), QTime(18, 45)));
         field.setDisplayFormat(c.format);
         field.show();
         QTest::keyClick(&field, Qt::Key_A, Qt::ControlModifier);

@@ -7,6 +7,7 @@
 #include <QLocale>
 #include <QPointer>
 #include <QRegularExpression>
+#include <algorithm>
 
 namespace mailer {
 
@@ -22,9 +23,14 @@ protected:
             auto* field = qobject_cast<QDateTimeEdit*>(watched);
             return field && !field->isReadOnly() && TakeKey(*field, *static_cast<QKeyEvent*>(event));
         }
+        if (event->type() == QEvent::KeyRelease)
+            if (auto* field = qobject_cast<QDateTimeEdit*>(watched);
+                field && field->currentSection() == QDateTimeEdit::YearSection &&
+                field->sectionText(QDateTimeEdit::YearSection).size() == 4)
+                RestoreDay(*field);
         if (event->type() == QEvent::FocusOut)
-            if (auto* field = qobject_cast<QDateTimeEdit*>(watched))
-                CompleteYear(*field, field->sectionText(QDateTimeEdit::YearSection));
+            if (auto* field = qobject_cast<QDateTimeEdit*>(watched)) Finish(*field);
+        if (event->type() == QEvent::Wheel) typedDay_.clear();
         if (event->type() == QEvent::MouseButtonRelease)
             if (auto* line = qobject_cast<QLineEdit*>(watched); line && !line->hasSelectedText())
                 if (auto* field = qobject_cast<QDateTimeEdit*>(line->parent()))
@@ -45,14 +51,55 @@ private:
         return true;
     }
 
+    // Qt refuses a day that the shown month does not have: in February, 31.03. would become 3 January. The
+    // field shows the last day of the month instead, until RestoreDay() finds a month and a year with the
+    // typed day. Returns true if the field must not get the digit.
+    bool TakeDay(QDateTimeEdit& field, const QString& digit, bool hasAdvanced) {
+        // In February, Qt moves to the next part after a "3".
+        const bool isSecondDigit = hasAdvanced && typedDay_ == "3" && digit <= "1";
+        if (isSecondDigit)
+            typedDay_ += digit;
+        else if (field.currentSection() != QDateTimeEdit::DaySection)
+            return false;
+        else if (field.findChild<const QLineEdit*>()->hasSelectedText())
+            typedDay_ = digit;
+        else
+            typedDay_ = field.sectionText(QDateTimeEdit::DaySection) + digit;
+        if (typedDay_.size() > 2 || typedDay_.toInt() > 31) typedDay_.clear();
+        const QDate date = field.date();
+        if (typedDay_.toInt() <= date.daysInMonth()) return false;
+        const int next = std::min(field.currentSectionIndex() + !isSecondDigit, field.sectionCount() - 1);
+        field.setDate({date.year(), date.month(), date.daysInMonth()});
+        field.setSelectedSection(field.sectionAt(next));
+        section_ = next - 1;
+        return true;
+    }
+
+    void RestoreDay(QDateTimeEdit& field) {
+        const QDate date = field.date();
+        const int day = std::min(typedDay_.toInt(), date.daysInMonth());
+        if (day <= date.day()) return;
+        const QDateTimeEdit::Section section = field.currentSection();
+        field.setDate({date.year(), date.month(), day});
+        field.setSelectedSection(section);
+    }
+
+    // Takes what has been typed when the user leaves or confirms the field.
+    void Finish(QDateTimeEdit& field) {
+        CompleteYear(field, field.sectionText(QDateTimeEdit::YearSection));
+        RestoreDay(field);
+        typedDay_.clear();
+    }
+
     // Returns true if the field must not get the key.
     bool TakeKey(QDateTimeEdit& field, const QKeyEvent& key) {
         // Shift alone may belong to the separator that follows.
         if (key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock) return false;
         const QString text = key.text(), year = field.sectionText(QDateTimeEdit::YearSection);
-        if (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter) CompleteYear(field, year);
+        if (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter) Finish(field);
         if (text.isEmpty() || !text[0].isPrint()) {
-            digitField_ = nullptr;
+            field_ = nullptr;
+            typedDay_.clear();
             return false;
         }
         const auto* line = field.findChild<const QLineEdit*>();
@@ -60,9 +107,14 @@ private:
             field.setSelectedSection(field.sectionAt(0));
         const int section = field.currentSectionIndex();
         const bool isDigit = text[0].isDigit();
-        const bool hasAdvanced = digitField_ == &field && section > digitSection_;
-        digitField_ = isDigit ? &field : nullptr;
-        digitSection_ = section;
+        const bool hasAdvanced = field_ == &field && lastKey_.isDigit() && section > section_;
+        const bool belongsToSeparator =
+            field_ == &field && lastKey_.isPunct() && text[0].isSpace(); // "5. 2. 2027"
+        field_ = &field;
+        lastKey_ = text[0];
+        section_ = section;
+        if (belongsToSeparator) return true;
+        if (isDigit && TakeDay(field, text, hasAdvanced)) return true;
         if (!isDigit)
             CompleteYear(field, year);
         else if (field.currentSection() == QDateTimeEdit::YearSection && year.size() == 1 &&
@@ -76,8 +128,10 @@ private:
         return hasAdvanced && !text[0].isLetterOrNumber();
     }
 
-    QPointer<QDateTimeEdit> digitField_; // Got the last key, a digit, in the section digitSection_.
-    int digitSection_ = 0;
+    QPointer<QDateTimeEdit> field_; // Got the last key in the section section_.
+    QChar lastKey_;
+    int section_ = 0;
+    QString typedDay_;
 };
 
 }
