@@ -954,10 +954,12 @@ TEST_F(Controls, DraggingToAnEntryChoosesIt) {
     for (const Case& each : {Case{3, 1000, 1, 0},
                              {60, 100, 1, 0},
                              {60, 400, 1, 1},
-                             {3, 100, 2, 0},
+                             {20, 100, 2, 0},
                              {15, 400, 1, 0, Qt::LeftButton},
+                             {15, 600, 1, 1, Qt::LeftButton}, // to the first entry below a title
                              {60, 400, 1, 1, Qt::LeftButton},
-                             {3, 100, 2, 0, Qt::LeftButton}}) {
+                             {8, 100, 2, 0, Qt::LeftButton},
+                             {20, 100, 2, 1, Qt::LeftButton}}) {
         button = each.button;
         choices = 0;
         const QPoint place = clicked.mapToGlobal(QPoint(50, 50));
@@ -965,7 +967,7 @@ TEST_F(Controls, DraggingToAnEntryChoosesIt) {
         menu.popup(place - menu.actionGeometry(action).center());
         for (int click = 0; click < each.clicks; ++click) {
             // Qt sees no double click here.
-            if (click > 0) mouse(menu, place + QPoint(20, 0), QEvent::MouseButtonPress, 50);
+            if (click > 0) mouse(menu, place + QPoint(each.distance, 0), QEvent::MouseButtonPress, 50);
             for (int i = 0; i < 10; ++i) mouse(menu, place + QPoint(i % 2, 0), QEvent::MouseMove, 0);
             mouse(menu, place + QPoint(each.distance, 0), QEvent::MouseButtonRelease, each.duration);
         }

@@ -251,9 +251,11 @@ protected:
             // because under Wayland it doesn't know where the desktop has put the menu. In other cases, the
             // flag is out of date: GNOME reports no release outside the program's windows.
             const quint64 interval = QGuiApplication::styleHints()->mouseDoubleClickInterval();
-            const bool isSecond = press.button() == button_ && !IsFarFromPress(press);
-            isOpening_ =
-                (press.button() == Qt::RightButton || isSecond) && press.timestamp() - pressedAt_ < interval;
+            // With the left button, a user who knows the menu may quickly click on its first entry, which is
+            // only a little farther away.
+            const bool isSecond = press.button() == Qt::RightButton ||
+                                  (press.button() == button_ && DistanceOf(press) <= GetDragDistance());
+            isOpening_ = isSecond && press.timestamp() - pressedAt_ < interval;
             button_ = press.button();
             pressedAt_ = press.timestamp();
             pressPoint_ = press.globalPosition();
@@ -263,16 +265,21 @@ protected:
     }
 
 private:
-    bool IsFarFromPress(const QMouseEvent& event) const {
-        const int distance = (event.globalPosition() - pressPoint_).toPoint().manhattanLength();
-        return distance > 2 * QApplication::startDragDistance();
+    static int GetDragDistance() { return QGuiApplication::styleHints()->startDragDistance(); }
+
+    // Returns how far the mouse has moved since the button was pressed.
+    int DistanceOf(const QMouseEvent& event) const {
+        return (event.globalPosition() - pressPoint_).toPoint().manhattanLength();
     }
 
     // Returns whether the user has moved to an entry with the button held down, to choose it by releasing the
-    // button.
+    // button. The first entry below a title is so near that only the time distinguishes a drag to it from a
+    // slip.
     bool IsDrag(const QMouseEvent& release) const {
-        constexpr quint64 kLongestClick = 300; // ms
-        return release.timestamp() - pressedAt_ >= kLongestClick && IsFarFromPress(release);
+        constexpr quint64 kLongestClick = 300, kLongestSlip = 500; // ms
+        const quint64 duration = release.timestamp() - pressedAt_;
+        const bool isSlow = button_ == Qt::LeftButton && duration >= kLongestSlip;
+        return duration >= kLongestClick && DistanceOf(release) > GetDragDistance() * (isSlow ? 1 : 2);
     }
 
     bool isOpening_ = false; // with a button that is still pressed
