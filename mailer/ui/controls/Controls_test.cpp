@@ -258,6 +258,7 @@ TEST_F(Controls, ADoubleClickOnAButtonActsOnOneMessage) {
         return std::exchange(window->told, {});
     };
     EXPECT_THAT(doubleClick("MessageDelete"), ElementsAre("MessageDelete"_id));
+    EXPECT_THAT(doubleClick("MarkAsJunk"), ElementsAre("MarkSpam"_id));
     EXPECT_THAT(doubleClick("MsgReplyStraight"), ElementsAre("MessageAction"_id));
     EXPECT_THAT(doubleClick("CreateMessage"), ElementsAre("CreateMessage"_id));
     EXPECT_EQ(doubleClick("mMsgFlagFlagged").size(), 2u);

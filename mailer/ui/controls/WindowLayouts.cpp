@@ -104,14 +104,14 @@ const DeletingCommand* FindDeletingCommand(const BoundItem& item) {
 }
 
 // Many users double-click on every button. The second click would delete the next message, which they have
-// not seen, or open a second editor.
+// not seen, or mark it as junk, or open a second editor.
 class DoubleClickFilter final : public QObject {
 public:
     explicit DoubleClickFilter(QWidget& button) : QObject(&button) { button.installEventFilter(this); }
 
     static bool IsFor(const BoundItem& item) {
-        constexpr NameId kWriting[] = {"CreateMessage"_id, "MessageAction"_id};
-        return FindDeletingCommand(item) || std::ranges::count(kWriting, item.property.item) > 0;
+        constexpr NameId kOthers[] = {"MarkSpam"_id, "CreateMessage"_id, "MessageAction"_id};
+        return FindDeletingCommand(item) || std::ranges::count(kOthers, item.property.item) > 0;
     }
 
 protected:
