@@ -405,7 +405,7 @@ bool TXTHeaderEditorItems::eventFilter(QObject* watched, QEvent* event) {
     // A suggestion replaces the address at the caret, so it must not outlive a click that moves the caret.
     const bool clicksValue = type == QEvent::MouseButtonPress && Editor() && watched == Editor()->viewport();
     if (displacesList || clicksValue) CloseDropDown(false);
-    // Other buttons choose nothing. The middle one's release would paste into the field below the list.
+    // Only the left button chooses a suggestion.
     if (type == QEvent::MouseButtonPress && watched == dropDown_->viewport())
         return static_cast<QMouseEvent*>(event)->button() != Qt::LeftButton;
     return TXTHeaderViewerItems::eventFilter(watched, event);
