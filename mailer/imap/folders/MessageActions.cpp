@@ -520,7 +520,8 @@ private:
             isRetry |= AwaitsFiling(record);
             uploads.push_back({.raw = std::move(*body),
                                .flags = ((record.flags & ~kNotCopied) | copied.setFlags) & ~copied.clearFlags,
-                               .extendedFlags = record.extendedFlags & ~ExtendedFlag::RunningRules,
+                               .extendedFlags = (record.extendedFlags & ~ExtendedFlag::RunningRules) |
+                                                copied.setExtendedFlags,
                                .colour = copied.colour.value_or(record.colour),
                                .memo = copied.memo.value_or(message->Memo()),
                                .tags = copied.tags.value_or(std::string(message->Get(MessageField::Tags))),

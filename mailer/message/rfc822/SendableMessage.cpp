@@ -135,8 +135,7 @@ private:
 
     Status WriteHeader() {
         const HeaderFields fields = root_.Headers();
-        // A signature may name its time. Some programs call it invalid if the message has another date.
-        const bool isLate = options_.isLate && resentFields_ == 0 && !IsProtectedType(root_.MediaType());
+        const bool isLate = options_.isLate && resentFields_ == 0 && !MayNameItsTime();
         const bool waited = fields.Has("X-Jox-Delay") || fields.Has("X-Jox-Delay-Event") || isLate;
         HeaderWriter writer(charset_, options_.headerEncoding);
         std::string header;
@@ -203,6 +202,17 @@ private:
             header +=
                 "MIME-Version: 1.0\r\nContent-Type: multipart/mixed;\r\n boundary=\"" + boundary_ + "\"\r\n";
         return output_.Write(header);
+    }
+
+    // A signature contains its time, and an encrypted text may contain a signature. Some programs call it
+    // invalid if the message has another date.
+    bool MayNameItsTime() const {
+        constexpr std::string_view kArmour = "-----BEGIN PGP ";
+        char start[kArmour.size()];
+        const TRFCMessagePart first = root_.GetPart(0);
+        const auto size = (first ? first : root_).Body()->Read(start, kArmour.size());
+        return isSigned_ || IsProtectedType(root_.MediaType()) ||
+               (size && std::string_view(start, *size) == kArmour);
     }
 
     static std::string Unchanged(const HeaderFields& fields, std::size_t index) {

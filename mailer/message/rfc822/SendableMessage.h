@@ -34,7 +34,7 @@ struct SendableOptions {
     HeaderEncoding headerEncoding = HeaderEncoding::Automatic;
     // The new date of a message that was postponed or is late. If unset, the message keeps its date.
     std::optional<std::chrono::sys_seconds> now;
-    bool isLate = false; // True if the user sends the message long after writing it.
+    bool isLate = false; // True if the user has released the message or sent it again.
 };
 
 struct Envelope {

@@ -157,8 +157,10 @@ TEST_F(Sendable, GetsANewDateIfItLeavesLate) {
     const SendableOptions late{.isOutgoing = true, .now = std::chrono::sys_seconds(), .isLate = true};
     ASSERT_TRUE(Send(message, late));
     EXPECT_THAT(sent_, HasSubstr("\r\nDate: Thu, 1 Jan 1970 "));
-    for (const char* start : {"Resent-To: c@x.y\r\n", "Content-Type: application/pkcs7-mime\r\n"}) {
-        ASSERT_TRUE(Send(start + message, late));
+    for (const std::string& other :
+         {"Resent-To: c@x.y\r\n" + message, "Content-Type: application/pkcs7-mime\r\n" + message,
+          std::string(message).replace(message.find("text"), 4, "-----BEGIN PGP SIGNED MESSAGE-----")}) {
+        ASSERT_TRUE(Send(other, late));
         EXPECT_THAT(sent_, HasSubstr("\r\nDate: 1 Jan 2000 "));
     }
 }

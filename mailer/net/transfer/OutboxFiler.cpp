@@ -237,8 +237,9 @@ void OutboxFiler::CompleteNotes(const Delivered& message) {
     const auto stored = outbox_->OpenBase()->GetMessage(message.number);
     if (!stored) return;
     MessageValues values;
-    if (MayHaveArrived((*stored)->record))
-        values.clearExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling;
+    values.clearExtendedFlags =
+        (*stored)->record.extendedFlags &
+        (ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling | ExtendedFlag::NeedsNewDate);
     if (const std::string memo = (*stored)->Memo(), kept = WithoutSendNotes(memo); kept != memo)
         values.memo = kept;
     MessageValues::Recipients all{std::string((*stored)->Get(MessageField::RecipientAddresses)),

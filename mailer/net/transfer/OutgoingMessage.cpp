@@ -43,14 +43,6 @@ private:
     FileOutput output_;
 };
 
-// Returns whether the user released the message, or sent it again, some time after writing it. With its old
-// date, people and spam filters would overlook it, and some servers drop a second copy with the same id and
-// date. That is wanted if the first one may have arrived.
-bool IsLate(const MessageRecord& record) {
-    constexpr std::uint32_t kTimeToStore = 60; // seconds
-    return record.changed > record.date + kTimeToStore && !MayHaveArrived(record);
-}
-
 Status CheckRules(const TUser& account, const TMailMessage& stored, const SendableForm& form) {
     const std::string_view sender = stored.Get(MessageField::SenderAddress);
     const std::vector<std::string>& to = form.envelope.recipients;
@@ -117,6 +109,9 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
     if (!file) return notExported(file.error());
     message.text = std::move(*file);
 
+    // If an earlier copy may have arrived, servers should recognise this one by its old date.
+    const bool isLate =
+        (stored.record.extendedFlags & ExtendedFlag::NeedsNewDate) != 0 && !MayHaveArrived(stored.record);
     TextOutput output(message);
     FolderBase base = outbox.OpenBase();
     auto form = WriteSendableForm(
@@ -125,7 +120,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
          .uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1,
          .headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
          .now = context.clock.NowSeconds(),
-         .isLate = IsLate(stored.record)});
+         .isLate = isLate});
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());
     lacksProtection = (stored.record.extendedFlags & ExtendedFlag::AwaitsProtection) != 0 ||

@@ -1422,20 +1422,42 @@ TEST(SmtpJob, WhatAnotherComputerHasRedirectedGoesOnlyToItsNewRecipients) {
     EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
 }
 
-TEST(SmtpJob, WhatIsSentAgainGetsANewDateUnlessItMayHaveArrived) {
+TEST(SmtpJob, OnlyWhatTheUserReleasesOrSendsAgainGetsANewDate) {
     TestContext test;
     Office office(test);
-    const auto send = [&](std::uint64_t flags, const std::string& date) {
+    const FolderTree& tree = office.store.Folders(*office.account);
+    const Ref<FolderHandle> outbox = tree.Outbox()->Handle(), sent = tree.Sent()->Handle();
+    const ActionRegistry& actions = office.context.actions;
+    const auto store = [&](std::uint64_t flags) {
         NewMessage message = NewMessage::FromBytes("Date: 1 Nov 1994 10:11 GMT\r\n" + kMail);
         message.isOurs = true;
         message.extendedFlags = flags;
-        EXPECT_TRUE(
-            office.store.Folders(*office.account).Outbox()->Handle()->OpenBase()->AddMessage(message));
+        return *outbox->OpenBase()->AddMessage(message);
+    };
+    const auto release = [&](MessageNumber number) {
+        EXPECT_TRUE(actions.Release(outbox, {&number, 1})->ExecuteAndWait().AllDone());
+    };
+    const auto send = [&](const std::string& date) {
         std::string script = kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n");
         return office.Send(script.replace(script.find("C: *"), 4, "C: Date: " + date + "*\nC: *"));
     };
-    EXPECT_EQ(send(0, FormatRFCDate(test.clock.NowSeconds()).substr(0, 16)), "");
-    EXPECT_EQ(send(ExtendedFlag::MayHaveArrived, "1 Nov 1994 "), "");
+    const std::string old = "1 Nov 1994 ", today = FormatRFCDate(test.clock.NowSeconds()).substr(0, 16);
+    store(0); // The network was away when it was written.
+    EXPECT_EQ(send(old), "");
+    release(store(0));
+    EXPECT_EQ(send(today), "");
+    release(store(ExtendedFlag::MayHaveArrived));
+    EXPECT_EQ(send(old), "");
+
+    const MessageNumber first = sent->OpenBase()->NumberAt(0).ValueOr(0);
+    const auto again = actions.CreateMsgCopyAction(sent, outbox, {&first, 1}, {.move = true});
+    again->mayQueue = true;
+    EXPECT_TRUE(again->ExecuteAndWait().AllDone());
+    EXPECT_EQ(send(today), "");
+    EXPECT_TRUE(sent->OpenBase()->ForEach({}, [](const MessageRow& row) {
+        EXPECT_EQ(row.Record().extendedFlags, 0u);
+        return true;
+    }));
 }
 
 TEST(SmtpJob, TakesOnlyWhatNoEditorHoldsAndKeepsItInTheOutbox) {

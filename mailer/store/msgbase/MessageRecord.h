@@ -67,6 +67,9 @@ inline constexpr std::uint64_t ReadingConfirmed = 16;
 inline constexpr std::uint64_t AwaitsProtection = 32;
 // The plain text of a draft that is to be encrypted. On a server, others could read it.
 inline constexpr std::uint64_t PlainSecret = 64;
+// The user has released the message, or sent it again, so it leaves with a new date. With the old one, people
+// and spam filters would overlook it, and some servers drop a second copy with the same id and date.
+inline constexpr std::uint64_t NeedsNewDate = 128;
 // One flag for each of the first actions in a run of rules that may start again. The end of the run clears
 // them.
 inline constexpr std::uint64_t FirstRuleAction = std::uint64_t{1} << 32;

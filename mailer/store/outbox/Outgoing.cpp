@@ -43,6 +43,7 @@ MessageValues RestrictOutgoing(const MessageRecord& record, MessageValues values
     const bool queues = mayQueue && values.clearFlags & MessageFlag::Parked;
     if (queues) {
         values.clearFlags |= MessageFlag::Delayed;
+        values.setExtendedFlags |= ExtendedFlag::NeedsNewDate;
     } else if (!record.Live() || values.setFlags & MessageFlag::Parked) {
         values.setFlags |= MessageFlag::Parked;
         values.clearFlags = (values.clearFlags & ~MessageFlag::Parked) | MessageFlag::Delayed;
@@ -62,6 +63,7 @@ void ArriveQueued(CopyOptions& options) {
     constexpr std::uint32_t kHeld = MessageFlag::Parked | MessageFlag::Delayed;
     options.values.setFlags &= ~kHeld;
     options.values.clearFlags |= kHeld;
+    options.values.setExtendedFlags |= ExtendedFlag::NeedsNewDate;
 }
 
 OutgoingClaim OutgoingClaim::Take(const FolderHandle& outbox, MessageNumber number, Holder holder) {
