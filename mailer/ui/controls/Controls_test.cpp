@@ -621,13 +621,17 @@ TEST_F(Controls, AKeyThatWasMeantForAClosedWindowDeletesNoMessages) {
         PressKey(list, KeyOf("Del")); // An event that is sent runs no shortcut.
         return !std::exchange(window->told, {}).empty();
     };
-    for (const bool sharesMessage : {true, false}) {
+    const struct {
+        bool isEnabled, sharesMessage, deletes;
+    } cases[] = {{true, false, false}, {true, true, true}, {false, false, true}};
+    for (const auto& c : cases) {
         QLineEdit notepad;
-        notepad.setProperty(kSharesMessage, sharesMessage);
+        notepad.setProperty(kSharesMessage, c.sharesMessage);
         ASSERT_TRUE(Activate(notepad));
         press(notepad, Qt::Key_Escape, 90'000);
+        notepad.setEnabled(c.isEnabled);
         notepad.hide();
-        EXPECT_EQ(deletes(10), sharesMessage);
+        EXPECT_EQ(deletes(10), c.deletes);
         // Once the user can have noticed, it works again.
         EXPECT_TRUE(QTest::qWaitFor([&] { return deletes(90'000); }));
     }

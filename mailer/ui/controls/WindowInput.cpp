@@ -567,7 +567,9 @@ void WindowInput::NoteClosed(const QWindow& window) {
     if (isPassing || window.modality() != Qt::NonModal) return;
     if (!hadLastKey && QGuiApplication::focusWindow() != &window) return;
     const QWidget* widget = window.handle() ? QWidget::find(window.winId()) : nullptr;
-    if (widget && widget->property(kSharesMessage).toBool()) return;
+    // An editor is disabled while its message is being sent. The user has finished there, and may already be
+    // deleting the answered message.
+    if (widget && (!widget->isEnabled() || widget->property(kSharesMessage).toBool())) return;
     sinceLeft_.start();
     leftAt_ = hadLastKey ? last_.time : 0;
 }

@@ -95,7 +95,8 @@ void DropRepeatedKey(const QWidget& closing);
 
 // Returns whether the key that is being pressed was meant for another window, which has closed before the
 // user could notice. Commands that delete messages do nothing then: the user may have wanted to delete a word
-// in the notepad. A dialog that blocks its window does not count, nor does a window with kSharesMessage.
+// in the notepad. A dialog that blocks its window does not count, nor does a window with kSharesMessage or
+// one that is disabled.
 bool IsKeyForClosedWindow();
 
 // Returns whether the key that is being pressed repeats because it is held down. Commands that delete
