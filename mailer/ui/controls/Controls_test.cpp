@@ -1109,6 +1109,24 @@ TEST_F(Controls, NoLetterAnswersAQuestionThatEscHasOpened) {
     EXPECT_EQ(clicks, 1);
 }
 
+// Ctrl+Enter after a text that was meant for the next answer would send the message that has come back.
+TEST_F(Controls, AWindowThatHasComeBackTakesNoCommandThatFollowsAText) {
+    TypingGuard::Install();
+    QLineEdit answer;
+    QWidget refused;
+    int sent = 0;
+    QShortcut send(QKeySequence(Qt::CTRL | Qt::Key_Return), &refused);
+    QObject::connect(&send, &QShortcut::activated, [&] { ++sent; });
+    ASSERT_TRUE(Activate(answer));
+    QTest::keyClick(answer.windowHandle(), Qt::Key_A);
+    ASSERT_TRUE(Activate(refused));
+    TypingGuard::KeepKeysFrom(*refused.windowHandle());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !TypingGuard::IsTypingElsewhere(refused.windowHandle()); }));
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_B}) QTest::keyClick(refused.windowHandle(), key);
+    QTest::keyClick(refused.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_EQ(sent, 0);
+}
+
 // Otherwise a password that it asks for would go into the text.
 TEST_F(Controls, ANewWindowTakesTextAfterAPauseEvenIfAllKeysHaveTheSameTime) {
     TypingGuard::Install();

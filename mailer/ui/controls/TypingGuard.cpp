@@ -153,6 +153,8 @@ bool TypingGuard::IsCommitting() { return theGuard && theGuard->isCommitting_; }
 void TypingGuard::KeepKeysFrom(QWindow& window) {
     if (!theGuard) return;
     const bool passesOn = IsTypingElsewhere(&window);
+    // Showing the window has already made it a new one, but one that takes text after a pause.
+    std::erase_if(theGuard->newcomers_, [&](const Newcomer& each) { return each.window == &window; });
     theGuard->newcomers_.push_back({&window, std::max(kPause, 2 * theGuard->rhythm_), passesOn, true});
     theGuard->sinceTyping_.start();
 }
