@@ -275,10 +275,10 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     isCopyOnlyAutomatic_ =
         (purpose == Purpose::AutoSave || purpose == Purpose::Print) && (isCopyOnlyAutomatic_ || !hadCopy);
     // Whatever was typed from now on would not be part of the message.
-    if (purpose >= Purpose::Queue) {
-        DisableEditor();
-        if (editor_.GetServices().settings.Get<"Editor/Autosave">() > 0) pauseTimer_.start(kTypingPause);
-    }
+    if (purpose >= Purpose::Queue) DisableEditor();
+    // The window is about to hide, and has the only text if something holds up the Outbox.
+    if (purpose >= Purpose::SaveAndClose && editor_.GetServices().settings.Get<"Editor/Autosave">() > 0)
+        pauseTimer_.start(kUsualStore);
     emit StateChanged();
     return {};
 }
