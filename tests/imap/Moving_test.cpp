@@ -373,6 +373,19 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     ASSERT_TRUE(transfer.Send(Account()));
     ASSERT_TRUE(Eventually([&] { return OnServer("Done") == "queued:S second:S"; })) << OnServer("Done");
 
+    // What the user sends again needs a new date, wherever it was.
+    TMailFolder& local = *engine->Tree().Trash();
+    ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Text("third"))));
+    for (TMailFolder* from : {&local, engine->Tree().Sent()}) {
+        const MessageNumber sent = Find(*from, from == &local ? "third" : "second").front();
+        const auto again = engine->actions.CreateMsgCopyAction(*from, outbox, {&sent, 1}, {});
+        again->mayQueue = true;
+        const ActionResult& result = engine->Run(again);
+        ASSERT_TRUE(result.AllDone());
+        const auto record = outbox.Handle()->OpenBase()->GetRecord(result.copies.front());
+        EXPECT_NE(record->extendedFlags & ExtendedFlag::NeedsNewDate, 0u) << from->GetDisplayName();
+    }
+
     // A listing is faster than the answer to an upload.
     const auto mirror = engine->service->Locate(*outbox.Handle()).mirror;
     NewMessage own = NewMessage::FromBytes(Text("own"));
