@@ -540,11 +540,12 @@ Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
     if (done) done = Commit(session, receiver);
     if (done && receiver.refusal) done = *receiver.refusal;
     // Rules that are still to run must not take these messages for old ones. Nor must they the next ones,
-    // because Gmail hands out much new mail in portions, the oldest first.
+    // because Gmail hands out much new mail in portions, the oldest first. In a new account, all portions may
+    // be years old.
     const std::int64_t today = GetToday(context_.clock);
     std::int64_t lastCheck = account_->Get(AccountProperty::LastCompleteCheck);
     if (!outcome.awaitsRules)
-        lastCheck = requests.empty()
+        lastCheck = requests.empty() || lastCheck == 0
                         ? today
                         : std::clamp(GetDay(receiver.latestArrival), std::min(lastCheck, today), today);
     if (done && outcome.failed == 0 && !endSoon_ && dispatch == Dispatch::Never && task_.fetch &&

@@ -114,15 +114,22 @@ TEST(Pop3Job, MailThatAwaitsItsRulesHasNotBeenThereBefore) {
     EXPECT_EQ(office.account->Get(AccountProperty::LastCompleteCheck), GetToday(test.clock));
 }
 
-// Gmail hands out much new mail in portions, the oldest first. The rules would take the next one for old.
-TEST(Pop3Job, TheNextPortionOfNewMailHasNotBeenThereBefore) {
+// Gmail hands out much mail in portions, the oldest first. Rules pass on all that is new since the last
+// check, but nothing that was there before the account.
+TEST(Pop3Job, OnlyInANewAccountTheNextPortionHasBeenThereBefore) {
     TestContext test;
     Office office(test);
-    const std::string message =
-        "C: RETR 1\nS: +OK\nS: Received: by x.org; Mon, 20 Apr 2026 12:00:00 +0000\nS:\nS: "
-        "text\nS: .\n";
-    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + message + kQuit), "");
-    EXPECT_EQ(office.account->Get(AccountProperty::LastCompleteCheck), GetToday(test.clock) - 14);
+    const std::int64_t today = GetToday(test.clock);
+    const auto fetchPortion = [&](const std::string& id) {
+        const std::string message =
+            "C: RETR 1\nS: +OK\nS: Received: by x.org; Mon, 20 Apr 2026 12:00:00 +0000\nS:\nS: "
+            "text\nS: .\n";
+        EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 " + id + "\n", 1) + message + kQuit), "");
+        return office.account->Get(AccountProperty::LastCompleteCheck);
+    };
+    EXPECT_EQ(fetchPortion("a"), today);
+    office.account->Set(AccountProperty::LastCompleteCheck, today - 21);
+    EXPECT_EQ(fetchPortion("b"), today - 14);
 }
 
 TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {

@@ -33,8 +33,9 @@ inline constexpr Property<bool> HasCompleteList{33316, "HasCompleteList"};
 // The server has given short identifiers of known messages to others, which may be here already. No check has
 // fetched everything since.
 inline constexpr Property<bool> HasReusedIds{33318, "HasReusedIds"};
-// The day of the last check that has fetched everything and left no message waiting for its rules, or the day
-// when the latest message arrived that it has fetched. In days since 1 January 1970 in local time, or 0.
+// The day of the last check that has fetched everything and left no message waiting for its rules. If it was
+// not the first one and has fetched mail, the day when the latest of that arrived. In days since 1 January
+// 1970 in local time, or 0.
 inline constexpr Property<std::int64_t> LastCompleteCheck{33322, "LastCompleteCheck"};
 }
 
