@@ -35,8 +35,8 @@ constexpr int kMaxQuotedIndent = 10;
 // Qt visits every item of a list when one is added, so a longer list is continued as a new one.
 constexpr int kMaxListItems = 500;
 constexpr int kSmallestGap = 6, kLargestGap = 40;
-// LibreOffice Calc keeps its columns apart by COL elements, which are not read. Without any space, the
-// numbers of neighbouring cells would look like one.
+// Spreadsheets keep their columns apart by COL elements, which are not read, or by lines that are not copied.
+// With only a pixel around them, the numbers of neighbouring cells would look like one.
 constexpr int kPastedPadding = 4;
 constexpr int kPageWidth = 800; // what a percentage of a picture's width refers to
 
@@ -383,12 +383,10 @@ private:
 
     void SetSizes(QTextTableFormat& format, const html::TFormatTable& box, const GridLines& columns) const {
         const html::TBoxStyleInfo &style = *box.style, &firstCell = *box.boxes.front()->style;
-        // A table for the layout of a page also declares that it has no padding, and its pictures must touch.
-        const bool hasOwnPadding = box.element->IsDeclared(html::Property::CellPadding) ||
-                                   box.boxes.front()->element->IsDeclared(html::Property::PaddingLeft);
-        const int least = options_.isPasted && box.spacing == 0 && !hasOwnPadding ? kPastedPadding : 0;
-        format.setCellPadding(
-            std::max({std::min(firstCell.padding.top, firstCell.padding.left), style.cellPadding, least}));
+        int padding = std::max(std::min(firstCell.padding.top, firstCell.padding.left), style.cellPadding);
+        // In the layout of a page, the pieces of a picture have no padding and must touch.
+        if (options_.isPasted && box.spacing == 0 && padding > 0) padding = std::max(padding, kPastedPadding);
+        format.setCellPadding(padding);
         format.setCellSpacing(box.spacing);
         format.setWidth(LengthOf(style.width));
         QList<QTextLength> widths(columns.Count());

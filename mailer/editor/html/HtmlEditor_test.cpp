@@ -456,11 +456,19 @@ TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
 }
 
 TEST_F(HtmlEditor, KeepsTheColumnsOfAPastedSpreadsheetApart) {
-    Paste("<table cellspacing=0 border=0><colgroup span=2 width=85></colgroup><tr><td>1<td>2</table>");
-    EXPECT_THAT(Body(), HasSubstr("<table cellpadding=4 cellspacing=0>"));
-    // The pieces of a newsletter's picture must touch.
-    Paste("<table cellspacing=0 cellpadding=0><tr><td>1<td>2</table>");
-    EXPECT_THAT(Body(), HasSubstr("<table cellpadding=0 cellspacing=0>"));
+    const std::pair<const char*, const char*> cases[] = {
+        {"<table cellspacing=0 border=0><colgroup span=2 width=85></colgroup><tr><td>1<td>2</table>",
+         "<table cellpadding=4 cellspacing=0>"},
+        {"<style>td {padding: 1px}</style><table cellspacing=0 cellpadding=0><tr><td>1<td>2</table>",
+         "<table cellpadding=4 cellspacing=0>"},
+        // The pieces of a newsletter's picture must touch.
+        {"<table cellspacing=0 cellpadding=0><tr><td>1<td>2</table>", "<table cellpadding=0 cellspacing=0>"},
+    };
+    for (const auto& [html, table] : cases) {
+        Load("");
+        Paste(html);
+        EXPECT_THAT(Body(), HasSubstr(table)) << html;
+    }
 }
 
 TEST_F(HtmlEditor, UndoingWhatWasTypedLeavesWhatWasPasted) {
