@@ -10,7 +10,6 @@
 #include "net/transfer/MessageFile.h"
 #include "net/transfer/TextNames.h"
 #include "store/msgbase/Sending.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 
@@ -109,9 +108,6 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
     if (!file) return notExported(file.error());
     message.text = std::move(*file);
 
-    // If an earlier copy may have arrived, servers should recognise this one by its old date.
-    const bool isLate =
-        (stored.record.extendedFlags & ExtendedFlag::NeedsNewDate) != 0 && !MayHaveArrived(stored.record);
     TextOutput output(message);
     FolderBase base = outbox.OpenBase();
     auto form = WriteSendableForm(
@@ -120,7 +116,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
          .uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1,
          .headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
          .now = context.clock.NowSeconds(),
-         .isLate = isLate});
+         .isLate = (stored.record.extendedFlags & ExtendedFlag::NeedsNewDate) != 0});
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());
     lacksProtection = (stored.record.extendedFlags & ExtendedFlag::AwaitsProtection) != 0 ||

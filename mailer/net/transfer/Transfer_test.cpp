@@ -1455,6 +1455,9 @@ TEST(SmtpJob, OnlyWhatTheUserReleasesOrSendsAgainGetsANewDate) {
     EXPECT_EQ(send(today), "");
     release(store(ExtendedFlag::MayHaveArrived));
     EXPECT_EQ(send(old), "");
+    // The connection broke when it was sent again.
+    release(store(ExtendedFlag::MayHaveArrived | ExtendedFlag::NeedsNewDate));
+    EXPECT_EQ(send(today), "");
 
     const MessageNumber first = sent->OpenBase()->NumberAt(0).ValueOr(0);
     const auto again = actions.CreateMsgCopyAction(sent, outbox, {&first, 1}, {.move = true});

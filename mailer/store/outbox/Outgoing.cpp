@@ -4,6 +4,8 @@
 #include <mutex>
 #include <vector>
 
+#include "store/outbox/SecondDelivery.h"
+
 namespace mailer {
 
 namespace {
@@ -43,7 +45,8 @@ MessageValues RestrictOutgoing(const MessageRecord& record, MessageValues values
     const bool queues = mayQueue && values.clearFlags & MessageFlag::Parked;
     if (queues) {
         values.clearFlags |= MessageFlag::Delayed;
-        values.setExtendedFlags |= ExtendedFlag::NeedsNewDate;
+        // If an earlier copy may have arrived, servers should recognise this one by its old date.
+        if (!MayHaveArrived(record)) values.setExtendedFlags |= ExtendedFlag::NeedsNewDate;
     } else if (!record.Live() || values.setFlags & MessageFlag::Parked) {
         values.setFlags |= MessageFlag::Parked;
         values.clearFlags = (values.clearFlags & ~MessageFlag::Parked) | MessageFlag::Delayed;
