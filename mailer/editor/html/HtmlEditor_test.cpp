@@ -788,6 +788,7 @@ TEST_F(HtmlEditor, TellsReadersOfPlainTextWhereLinksLead) {
         {"Register <a href='https://a.test/?b'>he<b>re </b></a>or <a href='mailto:k@a.test'>ask Kim</a>.",
          "Register here <https://a.test/?b> or ask Kim <mailto:k@a.test>."},
         {"here, <a href='https://a.test/my file'>here</a>", "here, here <https://a.test/my%20file>"},
+        {"<a href='https://a.test/?b=5%&c=%20'>here</a>", "here <https://a.test/?b=5%&c=%20>"},
         {"<a href='https://a.test'>10<sup>6</sup> reasons</a>", "10^6 reasons <https://a.test>"},
         // The words contain the address.
         {"<a href='https://www.A.test/'>a.test</a> <a href='http://a.test/b'>Read www.a.test/b.</a>",

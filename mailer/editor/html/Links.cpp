@@ -121,7 +121,11 @@ QString AddressToAdd(const QString& words, const QString& target) {
     const QString known = ShortFormOf(address);
     for (const QString& word : words.simplified().split(u' '))
         if (ShortFormOf(QUrl(WithScheme(WithoutPunctuation(word).toString()))) == known) return {};
-    return address.toString(QUrl::FullyEncoded); // without spaces, at which the line could be wrapped
+    // At a space, the line could be wrapped. Other addresses stay as they are, because a "%" that stands for
+    // itself would make QUrl encode every other one again.
+    const bool isEncoded = std::ranges::all_of(
+        target, [](QChar c) { return c > u' ' && c < u'\x7F' && c != u'<' && c != u'>'; });
+    return isEncoded ? target : address.toString(QUrl::FullyEncoded);
 }
 
 void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {
