@@ -1176,11 +1176,13 @@ TEST_F(Controls, NoPasswordFollowsTheWordThatIsBeingComposed) {
 // Otherwise a double click on "Send" would delete a message in the window below.
 TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     TypingGuard::Install();
-    QPushButton below, above;
+    QWidget below;
+    QPushButton above, button(&below);
+    button.resize(200, 200);
     int clicks = 0;
-    QObject::connect(&below, &QPushButton::clicked, [&] { ++clicks; });
+    QObject::connect(&button, &QPushButton::clicked, [&] { ++clicks; });
     QObject::connect(&above, &QPushButton::clicked, &above, &QWidget::hide);
-    for (QWidget* each : {&below, &above}) {
+    for (QWidget* each : std::initializer_list<QWidget*>{&below, &above}) {
         each->setGeometry(100, 100, 200, 200);
         each->show();
         ASSERT_TRUE(QTest::qWaitForWindowExposed(each));
@@ -1202,7 +1204,8 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     above.show();
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&above));
     QApplication::setDoubleClickInterval(10'000);
-    for (QPushButton* each : {&above, &below}) QTest::mouseClick(each->windowHandle(), Qt::LeftButton);
+    for (QWidget* each : std::initializer_list<QWidget*>{&above, &below})
+        QTest::mouseClick(each->windowHandle(), Qt::LeftButton);
     EXPECT_TRUE(above.isHidden());
     EXPECT_EQ(clicks, 1);
 
@@ -1222,29 +1225,44 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
 }
 
 // Otherwise, the answer that follows would go to the sender of the last message again.
-TEST_F(Controls, AfterAnEditorHasClosedAClickBesideThatPlaceIsMeant) {
+TEST_F(Controls, AfterAnEditorHasClosedAClickOnTheNextMessageIsMeant) {
     TypingGuard::Install();
-    QPushButton editor, otherEditor;
-    QToolButton list;
+    QPushButton editor;
+    QListWidget list; // It has no button where the mouse is.
+    QWidget otherEditor;
+    QPushButton send(&otherEditor);
+    send.resize(200, 200);
     int clicks = 0;
-    for (QAbstractButton* each : std::initializer_list<QAbstractButton*>{&list, &otherEditor, &editor}) {
+    QObject::connect(&list, &QListWidget::itemPressed, [&] { ++clicks; });
+    QObject::connect(&send, &QPushButton::clicked, [&] { ++clicks; });
+    list.addItem(QString(40, u'x'));
+    for (QWidget* each : std::initializer_list<QWidget*>{&list, &otherEditor, &editor}) {
         each->setGeometry(100, 100, 200, 200);
         each->show();
         ASSERT_TRUE(QTest::qWaitForWindowExposed(each));
-        QObject::connect(each, &QAbstractButton::clicked, [&] { ++clicks; });
     }
     const auto click = [](const QWidget& window, int x) {
-        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, QPoint(x, 20));
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, QPoint(x, 10));
     };
     const int interval = QApplication::doubleClickInterval();
     QApplication::setDoubleClickInterval(10'000); // The test's clicks are half a second apart.
-    click(editor, 60);
-    click(list, 75);
-    EXPECT_EQ(clicks, 2);
-    click(editor, 20);
+    click(editor, 25);
+    click(list, 40);
+    EXPECT_EQ(clicks, 1);
+    click(editor, 40);
     QTest::keyClick(editor.windowHandle(), Qt::Key_A);
-    click(otherEditor, 20);
-    EXPECT_EQ(clicks, 4);
+    click(otherEditor, 40);
+    EXPECT_EQ(clicks, 2);
+    // The mouse may already be there, and the user clicks less than a second later.
+    click(editor, 70);
+    QTest::lastMouseTimestamp += 60'000;
+    QApplication::setDoubleClickInterval(0);
+    editor.setEnabled(false);
+    editor.hide();
+    click(otherEditor, 70);
+    EXPECT_EQ(clicks, 2);
+    click(list, 70);
+    EXPECT_EQ(clicks, 3);
     QApplication::setDoubleClickInterval(interval);
 }
 

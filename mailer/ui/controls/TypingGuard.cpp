@@ -1,5 +1,6 @@
 #include "ui/controls/TypingGuard.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QDialog>
 #include <QInputMethod>
@@ -187,22 +188,19 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     // no longer where it entered this window.
     const bool isGlobal = WindowsMayChoosePlace();
     const QPoint place = (isGlobal ? event.globalPosition() : event.position()).toPoint();
-    // In another editor, "Send" is at the same place, so the hand may also tremble or be slow. Elsewhere, the
-    // user may already be choosing the next message.
+    // At the place of "Send", another editor has the same button, and a message window has "Reply", so the
+    // hand may also tremble or be slow. Elsewhere, the user may already be choosing the next message.
     const QWidget* widget = WidgetOf(&window);
-    const QMetaObject* kind = widget ? widget->metaObject() : nullptr;
-    const bool isAlike = kind && kind == clickedKind_;
-    const int slip = isAlike ? 2 * hints.startDragDistance() : hints.mouseDoubleClickDistance();
+    const bool isButton =
+        widget && qobject_cast<const QAbstractButton*>(widget->childAt(event.position().toPoint()));
+    const int slip = isButton ? 2 * hints.startDragDistance() : hints.mouseDoubleClickDistance();
     const int pause = hints.mouseDoubleClickInterval();
-    const qint64 afterClosing = isAlike ? kSlowestClick.count() : pause;
+    const qint64 afterClosing = isButton ? kSlowestClick.count() : pause;
     const bool isSamePlace = (place - (isGlobal ? clickedPlace_ : enteredPlace_)).manhattanLength() <= slip;
     const bool isSoon = event.timestamp() - clickedAt_ < static_cast<quint64>(pause) ||
-                        (sinceClosed_.isValid() && !sinceClosed_.hasExpired(afterClosing));
+                        (sinceClosed_.isValid() && sinceClosed_.elapsed() < afterClosing);
     isStrayClick_ = !isList && clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
-    if (!isStrayClick_) { // A third click is not meant for this window either.
-        clickedIn_ = &window;
-        clickedKind_ = kind;
-    }
+    if (!isStrayClick_) clickedIn_ = &window; // A third click is not meant for this window either.
     clickedAt_ = event.timestamp();
     clickedPlace_ = place;
     return isStrayClick_;

@@ -102,7 +102,6 @@ private:
     QString committed_;         // by CommitComposition, until more is composed
     QElapsedTimer sinceCommit_;
     const QWindow* clickedIn_ = nullptr; // Only compared; it may be gone.
-    const QMetaObject* clickedKind_ = nullptr;
     quint64 clickedAt_ = 0;
     QElapsedTimer sinceClosed_;          // since that window closed
     QPoint clickedPlace_, enteredPlace_; // the latter in the window's own coordinates
