@@ -2850,6 +2850,14 @@ TEST_F(MessageEditor, EnterTakesThePersonWhoseFullNameIsTyped) {
         QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
         EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Lee <lee@x.org>, ");
     }
+    services->settings.Set<"Autocomplete Enabled">(false);
+    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr,
+                                                                                      "Ann Cox <cox@x.org>"));
+    services->store.History(*account)->AddEntry("TO History", "Ann Coxley <coxley@x.org>");
+    TMsgEditor& editor = Compose({});
+    Type(editor, "ann cox");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Ann Cox <cox@x.org>, ");
 }
 
 TEST_F(MessageEditor, ANewProposalReplacesAnEarlierChoiceInTheList) {

@@ -247,9 +247,16 @@ void TWAGAddrListHandler::Suggest(const QString& token, const QString& proposed)
         for (const QString& text : GetKnownAddresses())
             if (FoldForSearch(text.toStdString()).find(searched) != std::string::npos && !isTyped(text))
                 (BeginsWith(text, searched) ? known : others).append(text);
-    PutNamedFirst(known, token);
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     const bool searchesBooks = books && sources.books;
+    // The search in the address books takes a moment, and would add a contact of that name to the end.
+    if (searchesBooks && proposed.isEmpty() && addrbook::IsFullName(token.toStdString())) {
+        int position = -1;
+        if (const auto found = books->CompleteFromBooks(&owner_.Account(), token.toStdString(),
+                                                        ScopeOf(sources.onlyOwnBook), 1, position))
+            known.append(QString::fromStdString(found->matched + found->remainder));
+    }
+    PutNamedFirst(known, token);
     // Enter accepts the recipient that the field proposes, so the list begins with that one.
     if (!proposed.isEmpty() && (searchesBooks || known.contains(proposed))) suggestions_.append(proposed);
     AddSuggestions(suggestions_, searchesBooks ? known : known + others);
