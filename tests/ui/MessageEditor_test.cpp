@@ -2909,6 +2909,30 @@ TEST_F(MessageEditor, ARecipientWhoIsChosenInFrontOfAnotherOneLeavesHimThere) {
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>, eve@x.org, ");
 }
 
+TEST_F(MessageEditor, AMistypedAddressGivesWayToThePersonWhoIsChosenWhileItIsCorrected) {
+    services->store.History(*account)->AddEntry("TO History", "Bob Cox <bob.cox@x.org>");
+    TMsgEditor& editor = Compose({});
+    Type(editor, "b.cox@x.org");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Home);
+    Type(editor, "bo");
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(editor.focusWidget(), key);
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob.cox@x.org>, ");
+}
+
+TEST_F(MessageEditor, WhatIsTypedDirectlyBeforeARecipientIsAnotherOne) {
+    services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
+    for (const auto& [present, typed, to] :
+         {std::tuple("Ann <ann@x.org>", "bob\r", "Bob Lee <bl@x.org>, Ann <ann@x.org>"),
+          {"Ann <ann@x.org>", "carl\t", "carl, Ann <ann@x.org>"},
+          {"ve@x.org", "e\t", "eve@x.org"}}) { // a corrected address
+        TMsgEditor& editor = Compose({.fields = {{"To", present}}});
+        editor.Focus("To");
+        editor.Header().Editor()->SetSelection(0, 0);
+        Type(editor, typed);
+        EXPECT_EQ(editor.GetDraft().Get("To"), to);
+    }
+}
+
 TEST_F(MessageEditor, WhatIsTypedAfterARecipientIsTheNextOne) {
     services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
     for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>", "ann@x.org"}) {

@@ -146,7 +146,10 @@ std::string TWAGAddrListHandler::GetHistoryName(const TXHeaderField& field) cons
 
 void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     const Settings& settings = owner_.GetServices().settings;
-    if (!isDeleting_) SeparateAddresses(edit);
+    if (!isDeleting_) {
+        SeparateAddresses(edit);
+        SeparateFollower(edit);
+    }
     const AddressToken typed = TokenOf(edit);
     typedText_ = edit.Text();
     const QString shown = std::exchange(shownText_, typedText_);
@@ -174,6 +177,18 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     else if (settings.Get<"Address Suggestions">())
         Suggest(typed.token.mid(typed.token.startsWith(u'"')),
                 edit.SelectedText().isEmpty() ? QString() : TokenOf(edit).token + edit.SelectedText());
+}
+
+// Otherwise, "bob" before "Ann <ann@x.org>" would be a part of her name, and Bob would get nothing. What is
+// typed before a mere address may correct it.
+void TWAGAddrListHandler::SeparateFollower(TXTRichTextEditor& edit) {
+    AddressToken typed = TokenOf(edit);
+    const bool isNamed = follower_.endsWith(u'>') && !follower_.startsWith(u'<');
+    if (typed.token.isEmpty() || !typed.token.front().isLetterOrNumber() || !isNamed ||
+        typed.rest.trimmed() != follower_)
+        return;
+    typed.after.prepend(QStringLiteral(", ") + std::exchange(follower_, {}));
+    Put(edit, typed, typed.token, {});
 }
 
 QStringList TWAGAddrListHandler::GetKnownAddresses() {
@@ -297,7 +312,8 @@ bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key)
         edit.SelectedText().endsWith(u'>') && !TokenOf(edit).token.startsWith(u'"'))
         edit.SetSelection(proposed.end, proposed.end);
     TWAGBaseHandler::KeyDown(edit, key);
-    if (const AddressToken next = TokenOf(edit); next.token.isEmpty()) follower_ = next.rest.trimmed();
+    if (const AddressToken next = SplitAtCaret(edit.Text(), edit.Selection().end); next.token.isEmpty())
+        follower_ = next.rest.trimmed();
     if (AsksForPicker(edit, key) && owner_.GetServices().interfaces.Find<AddressPicker>()) {
         TypingGuard::TreatKeyAsCommand();
         RunCommand(HeaderButton::AddressBook);
@@ -367,7 +383,9 @@ void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
     // Only the rest of the same recipient gives way, not somebody who was in the field before.
     const QString rest = typed.rest.trimmed();
     const std::vector<std::string> earlier = SplitAddressList(owner_.Grid().StoredText().toStdString());
-    if (!rest.isEmpty() && (rest == follower_ || std::ranges::count(earlier, rest.toStdString()) > 0))
+    const bool isCorrected = text.contains(typed.token + rest, Qt::CaseInsensitive);
+    if (!rest.isEmpty() && !isCorrected &&
+        (rest == follower_ || std::ranges::count(earlier, rest.toStdString()) > 0))
         typed.after.prepend(QStringLiteral(", ") + rest);
     // The next address can be typed at once.
     Put(*edit, typed, typed.after.isEmpty() && !EndsWithSeparator(text) ? text + QStringLiteral(", ") : text,
