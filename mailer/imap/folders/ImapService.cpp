@@ -370,7 +370,10 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
         mirrors.emplace(folder->Number(), std::move(mirror));
     }
     account->SetMirrors(std::move(mirrors), std::move(inbox));
-    ReplaceOutdatedSession(*account);
+    if (const auto session = account->GetSession(); session && session->IsOutdated()) {
+        Disconnect(*user);
+        account->WillExecuteImapAction(Trigger::Asked);
+    }
     using Counting = TImapFoldersCounterStatusTask;
     for (const Mirror& mirror : added)
         if (account->GetSession() && mirror->GetState().presence == Mailbox::Presence::Selectable)
@@ -393,19 +396,12 @@ void ImapService::Update() {
         if (!present.contains(number)) StopAccount(*account);
 }
 
-void ImapService::ReplaceOutdatedSession(ImapAccount& account) {
-    const auto session = account.GetSession();
-    if (!session || !session->IsOutdated()) return;
-    Disconnect(account.User());
-    account.WillExecuteImapAction(Trigger::Asked);
-}
-
-void ImapService::FollowSettings() {
-    if (stop_.stop_requested()) return;
+void ImapService::FollowProxy() {
     std::unique_lock lock(mutex_);
     const auto accounts = accounts_;
     lock.unlock();
-    for (const auto& [number, account] : accounts) ReplaceOutdatedSession(*account);
+    for (const auto& [number, account] : accounts)
+        if (const auto session = account->GetSession()) session->FollowProxy();
 }
 
 // The account's threads may be waiting for a server that does not answer, so its sessions are aborted first.

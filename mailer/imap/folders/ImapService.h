@@ -26,8 +26,8 @@ public:
     // Makes the accounts, standard folders and mirrors follow the store. It happens by itself shortly after a
     // change.
     void Update();
-    // Connects again where the present connection does not fit the settings, such as a new proxy.
-    void FollowSettings();
+    // Connects again if the proxy has changed.
+    void FollowProxy();
     // Starts no session and lists no new mail from now on. Call it before the main thread stops answering,
     // because listings would take that for an account without rules. Then call Stop.
     void RequestStop();
@@ -85,7 +85,6 @@ private:
     class Parts;
 
     void UpdateAccount(const Ref<TUser>& user);
-    void ReplaceOutdatedSession(ImapAccount& account);
     void StopAccount(ImapAccount& account);
     std::vector<std::shared_ptr<ImapAccount::Session>> SessionsOf(const TUser& account) const;
     Mirror MakeMirror(const TMailFolder& folder);

@@ -68,6 +68,7 @@ Session::TImapConnectionCentreMailTask(const TransferContext& context, Ref<TUser
     : MailJob(context, std::move(account), LogCategory::Imap),
       owner_(std::move(owner)),
       timing_(timing),
+      proxy_(ReadProxy()),
       maxConnections_(static_cast<std::size_t>(AllowedConnections(*account_))),
       hasWorkedBefore_(HasBeenContacted(owner_->Inbox())) {
     SetStatus([&](TMailConnectionCentreTask::JobStatus& status) {
@@ -121,6 +122,20 @@ void Session::RetryNow() {
     WakeAll();
 }
 
+std::optional<net::SocksProxy> Session::ReadProxy() const {
+    return MakeConnectionOptions(context_.network, {}, {}).proxy;
+}
+
+void Session::FollowProxy() {
+    auto present = ReadProxy();
+    const Lock lock(mutex_);
+    if (present == proxy_) return;
+    proxy_ = std::move(present);
+    for (Worker& worker : workers_) worker.hasOldProxy = true;
+    nextStart_ = {};
+    WakeAll();
+}
+
 Session::ServerSettings Session::ReadServerSettings() const {
     return {.host = account_->Get(MailServer),
             .user = account_->GetUserName(),
@@ -128,8 +143,7 @@ Session::ServerSettings Session::ReadServerSettings() const {
             .port = account_->GetReceivePort(),
             .security = account_->Get(ReceiveConnection),
             .method = account_->Get(AuthMethod),
-            .connections = AllowedConnections(*account_),
-            .proxy = MakeConnectionOptions(context_.network, {}, {}).proxy};
+            .connections = AllowedConnections(*account_)};
 }
 
 bool Session::IsOutdated() const {

@@ -81,6 +81,8 @@ public:
     void ShowWork(const std::string& text);
     // Makes a session that waits to reconnect try at once.
     void RetryNow();
+    // Replaces all connections if the proxy has changed. The tasks stay.
+    void FollowProxy();
     // Returns whether the account's server or login has been edited since the session began to use them.
     bool IsOutdated() const;
 
@@ -112,6 +114,7 @@ private:
         std::uint64_t bytes = 0;
         std::optional<Time> calledAt; // Set until the server answers for the first time.
         bool wasLoggedIn = false, hasEnded = false;
+        bool hasOldProxy = false; // It takes no further task.
         mailer::Status end;
         platform::Thread thread;
     };
@@ -120,10 +123,10 @@ private:
     struct ServerSettings {
         std::string host, user, password;
         std::int32_t port, security, method, connections;
-        std::optional<net::SocksProxy> proxy;
         bool operator==(const ServerSettings&) const = default;
     };
     ServerSettings ReadServerSettings() const;
+    std::optional<net::SocksProxy> ReadProxy() const;
     void KeepLogin(const net::Login& login) override;
     // Whether the account has logged in with its present server settings, perhaps in an earlier run.
     bool HasWorkedWithServer() const;
@@ -188,6 +191,7 @@ private:
     std::condition_variable_any changed_;
     TaskQueue queue_;
     std::list<Worker> workers_;
+    std::optional<net::SocksProxy> proxy_;                   // Of new connections.
     std::deque<std::pair<Time, TImapCmdTaskData>> finished_; // For the monitor, the latest last.
     std::size_t maxConnections_;
     std::uint64_t endedBytes_ = 0;

@@ -165,7 +165,7 @@ std::optional<Session::Time> Session::NextPostponed() const {
 
 bool Session::HasWork(const Worker& worker) const {
     const Lock lock(mutex_);
-    return (isDisconnecting_ && !HasTasks(Urgency::Needed)) ||
+    return worker.hasOldProxy || (isDisconnecting_ && !HasTasks(Urgency::Needed)) ||
            std::ranges::any_of(queue_.Tasks(), [&](const Task& task) { return MayRun(worker, *task); });
 }
 
@@ -173,7 +173,8 @@ mailer::Status Session::Serve(Worker& worker, TImapThread& connection) {
     Client& client = connection.GetClient();
     for (bool logsOut = false; !connection.IsBroken();) {
         Lock lock(mutex_);
-        const Task task = queue_.Take([&](const TImapCmdTask& each) { return MayRun(worker, each); });
+        const Task task = queue_.Take(
+            [&](const TImapCmdTask& each) { return !worker.hasOldProxy && MayRun(worker, each); });
         worker.activity.reset();
         if (task) {
             if (!task->ChangePhase(TImapCmdTask::Phase::Waiting, TImapCmdTask::Phase::Running)) continue;
@@ -185,7 +186,7 @@ mailer::Status Session::Serve(Worker& worker, TImapThread& connection) {
             RunTask(worker, connection, task);
             // The next task may select another mailbox.
             if (task->GetTraits().urgency != TImapCmdTask::Urgency::Background) RequestFlags(connection);
-        } else if (logsOut || (isDisconnecting_ && !HasTasks(Urgency::Needed))) {
+        } else if (logsOut || worker.hasOldProxy || (isDisconnecting_ && !HasTasks(Urgency::Needed))) {
             worker.activity = {GetLng(Text::LoggingOut), "", 1, TImapCmdTask::State::Started,
                                context_.clock.Steady()};
             lock.unlock();

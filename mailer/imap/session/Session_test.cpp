@@ -61,28 +61,51 @@ TEST(ImapSession, EndsWhenTheAccountIsEditedBeforeALoginHasWorked) {
     EXPECT_EQ(session->GetStatus().error, "");
 }
 
-// Otherwise it would go past the proxy for as long as its connection lasts.
-TEST(ImapSession, IsOutdatedOnceTheProxyHasChanged) {
+// Users often switch the proxy on because they cannot reach the server without it.
+TEST(ImapSession, KeepsItsTasksWhenTheProxyChanges) {
+    struct Noop final : TImapCmdTask {
+        Noop() : TImapCmdTask({TextId(), 1}) {}
+        Status Run(TImapThread& connection) override {
+            const auto reply = connection.Execute(TImapRfcCommand("NOOP"));
+            return reply ? Status() : reply.error();
+        }
+    };
     TestContext test;
     Office office(test);
     Settings settings;
     office.context.network = {.settings = &settings, .secrets = &test.context.secrets};
-    const auto session =
-        std::make_shared<Session>(office.context, office.account, std::make_shared<Folders>());
-    net::testing::ScriptedServer server(kLogin + "\"secret\"\nS: 00001 OK [CAPABILITY IMAP4rev1]\nSILENCE");
+    const std::string login = kLogin + "\"secret\"\nS: 00001 OK [CAPABILITY IMAP4rev1]\n";
+    net::testing::ScriptedServer server(
+        {login + "C: * LOGOUT\nCLOSE", login + "CUT", login + "C: 00002 NOOP\nS: 00002 OK\nSILENCE"});
     office.account->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
     office.account->Set(AccountProperty::ImapPort, server.Port());
+    const auto session = std::make_shared<Session>(
+        office.context, office.account, std::make_shared<Folders>(),
+        SessionTiming{.firstRetry = std::chrono::hours(1), .longestRetry = std::chrono::hours(1)});
+    const auto waitUntil = [&](const std::function<bool()>& isTrue) {
+        return WaitUntil([&] {
+            test.mainQueue.Drain();
+            return isTrue();
+        });
+    };
     office.centre.Add(session);
-    ASSERT_TRUE(WaitUntil([&] {
-        test.mainQueue.Drain();
-        return session->IsConnected();
-    }));
-    settings.Set<"SOCKS Proxy Host">("proxy.test");
-    EXPECT_FALSE(session->IsOutdated()); // It is not in use.
+    ASSERT_TRUE(waitUntil([&] { return session->IsConnected(); }));
+    settings.Set<"SOCKS Proxy Host">("proxy.test"); // The test server is local, so it is not used.
+    session->FollowProxy();
     settings.Set<"SOCKS Proxy Enabled">(true);
-    EXPECT_TRUE(session->IsOutdated());
+    session->FollowProxy();
+    ASSERT_TRUE(waitUntil([&] { return session->IsReconnecting(); }));
+
+    const auto task = std::make_shared<Noop>();
+    std::atomic<bool> isDone = false;
+    task->onDone = [&](const Status& outcome) { isDone = bool(outcome); };
+    ASSERT_TRUE(session->AddCommandTask(task));
+    settings.Set<"SOCKS Proxy Enabled">(false);
+    session->FollowProxy();
+    EXPECT_TRUE(waitUntil([&] { return isDone.load(); }));
     office.centre.Disconnect(*session, DisconnectKind::Abort);
-    EXPECT_TRUE(WaitUntil([&] { return session->HasEnded(); }));
+    EXPECT_TRUE(waitUntil([&] { return session->HasEnded(); }));
+    EXPECT_EQ(server.Problem(), "");
 }
 
 TEST(ImapSession, GoesOnWhenItStoresWhatTheUserHasTyped) {

@@ -96,7 +96,7 @@ ImapFeature::ImapFeature(Services& services)
     SetServerFolderCommands(this);
     watchers_.push_back(services.selection.stateChanged.Watch([this] { UpdateCommands(); }));
     watchers_.push_back(services.connectionsChanged.Watch([this] { runner_.UpdateEnabled(); }));
-    watchers_.push_back(services.settingsChanged.Watch([this] { service_.FollowSettings(); }));
+    watchers_.push_back(services.settingsChanged.Watch([this] { service_.FollowProxy(); }));
     watchers_.push_back(services.accountRemoving.Watch([this](TUser& account) {
         if (const auto manager = managers_.extract(account.Number())) delete manager.mapped();
         service_.Disconnect(account);
