@@ -208,6 +208,7 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
     mailer::Status outcome = task->CheckCancelled();
     task->isOvertaken_ = [&](bool byAny) {
         const Lock lock(mutex_);
+        if (worker.hasOldProxy) return true;
         return std::ranges::any_of(queue_.Tasks(), [&](const Task& other) {
             return (byAny ? other->GetTraits().urgency != Urgency::Background
                           : other->GetTraits().priority > task->GetTraits().priority) &&
