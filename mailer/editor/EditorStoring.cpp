@@ -117,9 +117,10 @@ EditorStoring::EditorStoring(TMsgEditor& editor)
       session_(std::make_shared<DraftSession>(editor.Context().drafts)),
       runner_(*this, editor.Commands(), kCommands) {
     session_->onChange = [this] { SessionChanged(); };
-    // The Outbox may be busy for seconds, for example while the last answer moves from there to a server. The
-    // user goes on to the next message meanwhile. If this one can't be stored, its window comes back.
-    session_->onAssembled = [this] {
+    // Signing may take half a second, and the Outbox may be busy for longer, for example while the last
+    // answer moves from there to a server. The user goes on to the next message meanwhile. If this one can't
+    // be stored, its window comes back.
+    session_->onQuestionsOver = [this] {
         if (purpose_ >= Purpose::SaveAndClose && storing_ && !Differs(*storing_)) editor_.hide();
     };
     editor.Commands().SetVisible({"Print"_id},
@@ -154,7 +155,7 @@ void EditorStoring::NoticeDeletedCopy() {
 }
 
 void EditorStoring::Detach() {
-    session_->onChange = session_->onAssembled = {};
+    session_->onChange = session_->onQuestionsOver = {};
     outboxWatcher_ = {};
     saveTimer_.stop();
     pauseTimer_.stop();

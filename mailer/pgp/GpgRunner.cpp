@@ -21,6 +21,7 @@
 #include "core/Texts.h"
 #include "core/platform/FileDescriptor.h"
 #include "core/platform/ProgramEnvironment.h"
+#include "message/maker/MessageMaker.h"
 #include "pgp/TextNames.h"
 
 namespace mailer::pgp {
@@ -241,6 +242,7 @@ private:
             if (!passphrase) return Error(ErrorKind::Cancelled, {});
             Send(Commands, std::string_view(*passphrase).substr(0, passphrase->find('\n')));
             Wipe(*passphrase);
+            PassphraseWatch::Notify();
             RestartClocks();
         }
         Send(Commands, "\n");

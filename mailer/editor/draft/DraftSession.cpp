@@ -92,13 +92,14 @@ private:
 
 Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const AssemblyRequest& request,
                                       StoreAction& action, const DraftSession::Copy& previous,
-                                      const std::function<void()>& onAssembled, std::stop_token stop) {
+                                      const std::function<void()>& onQuestionsOver, std::stop_token stop) {
+    const PassphraseWatch watch(onQuestionsOver);
     const Result<AssembledMessage> assembled = AssembleMessage(request, services.maker, stop);
     if (!assembled) return assembled.error();
     if (!request.isDraft && services.hooks.checkForViruses)
         if (Status clean = services.hooks.checkForViruses(assembled->file, *request.draft.account); !clean)
             return clean.error();
-    onAssembled();
+    onQuestionsOver();
     const Ref<TMailMessage> before = FindCopy(previous);
     const bool mayMove = before && previous.folder->IsServerFolder() && before->record.Live();
     if (!request.isDraft) {
@@ -237,13 +238,13 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
         services_.actions.Executor(),
         [&services = services_, request = std::move(request), protector, action, previous = copy_,
          self = weak_from_this()](std::stop_token stop) {
-            const auto onAssembled = [&] {
+            const auto onQuestionsOver = [&] {
                 services.store.Context().mainQueue.Post([self] {
                     const auto session = self.lock();
-                    if (session && session->onAssembled) session->onAssembled();
+                    if (session && session->onQuestionsOver) session->onQuestionsOver();
                 });
             };
-            return AssembleAndStore(services, request, *action, previous, onAssembled, stop);
+            return AssembleAndStore(services, request, *action, previous, onQuestionsOver, stop);
         },
         [=, self = shared_from_this()](Result<StoreOutcome> outcome) {
             if (!outcome)

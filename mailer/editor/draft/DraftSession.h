@@ -64,9 +64,9 @@ public:
     // Called after the state has changed from Storing or Sending. A stored message passes through Stored
     // before it is sent.
     std::function<void()> onChange;
-    // Called during Storing, once the message is complete. From then on, nothing more is asked about it, and
-    // it only waits for its place in the Outbox.
-    std::function<void()> onAssembled;
+    // Called during Storing, once the passphrase for the signature is known, and again once the message is
+    // complete. From then on, only a wrong passphrase brings up another question.
+    std::function<void()> onQuestionsOver;
 
     // Continues with a message that is already stored. While the session has the claim, nobody else sends it.
     void SetEditMessage(Copy copy, OutgoingClaim claim);

@@ -330,6 +330,7 @@ TEST_F(Assembly, AMessageWhoseSigningNeverEndsCanStillBeSavedAsADraft) {
     struct HangingToken final : MessageProtector {
         Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool, OutputStream&,
                        std::stop_token stop) override {
+            PassphraseWatch::Notify();
             const bool isStopped = WaitUntil([&] { return stop.stop_requested(); });
             return Error(isStopped ? ErrorKind::Cancelled : ErrorKind::Other, {});
         }
@@ -341,6 +342,8 @@ TEST_F(Assembly, AMessageWhoseSigningNeverEndsCanStillBeSavedAsADraft) {
     const EditorHooks hooks;
     const DraftServices services{store, actions, maker, hooks, {}};
     const auto session = std::make_shared<DraftSession>(services);
+    int calls = 0;
+    session->onQuestionsOver = [&] { ++calls; };
     Draft draft{.account = ann, .options = {.sign = true, .useSmime = true}};
     draft.Set("To", "bob@x.org", true);
     const auto save = [&](DraftSession::Goal goal) {
@@ -354,6 +357,7 @@ TEST_F(Assembly, AMessageWhoseSigningNeverEndsCanStillBeSavedAsADraft) {
     };
     EXPECT_EQ(save(DraftSession::Goal::Send), DraftSession::State::Failed);
     EXPECT_EQ(session->GetError().kind, ErrorKind::Cancelled);
+    EXPECT_EQ(calls, 1) << "The window must not wait for the signature once the passphrase is known.";
     EXPECT_EQ(save(DraftSession::Goal::Draft), DraftSession::State::Stored);
     const DraftSession::Copy& copy = session->StoredCopy();
     ASSERT_TRUE(copy.folder);

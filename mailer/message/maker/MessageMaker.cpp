@@ -57,6 +57,7 @@ std::string Either(const TUser& account, const Property<std::string>& first,
 using namespace AccountProperty;
 
 thread_local int NoReadabilityQuestions::count = 0;
+thread_local PassphraseWatch* PassphraseWatch::newest = nullptr;
 
 Status MessageProtector::EncryptForSender(std::shared_ptr<const ByteFile>, const TUser&, OutputStream&,
                                           std::stop_token) {

@@ -7,6 +7,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/Ascii.h"
@@ -49,6 +50,25 @@ public:
 
 private:
     static thread_local int count;
+};
+
+// While it exists, its function is called on this thread as soon as a protector has the passphrase of the
+// key. Signing may then still take half a second, but asks nothing more unless the passphrase is wrong.
+class PassphraseWatch {
+public:
+    explicit PassphraseWatch(std::function<void()> onEntered)
+        : onEntered_(std::move(onEntered)), outer_(std::exchange(newest, this)) {}
+    PassphraseWatch(const PassphraseWatch&) = delete;
+    ~PassphraseWatch() { newest = outer_; }
+
+    static void Notify() {
+        if (newest) newest->onEntered_();
+    }
+
+private:
+    static thread_local PassphraseWatch* newest;
+    const std::function<void()> onEntered_;
+    PassphraseWatch* const outer_;
 };
 
 // Sends postponed messages when they are due. The scheduler implements it.

@@ -303,6 +303,16 @@ TEST_F(OpenPgp, AsksForPassphrasesAndKeepsThemOnlyAsTheSettingsSay) {
     EXPECT_FALSE(Write(mail.PgpMime(), {.sign = true}));
     clock.Advance(std::chrono::minutes(6));
     EXPECT_EQ(questionsToDecrypt({"sesame"}), 1u);
+
+    // The watch reports a typed passphrase as well as a remembered one.
+    settings.Set<"PGP/Cache Sig">(true);
+    for (const std::deque<std::string>& typed : {std::deque<std::string>{"sesame"}, {}}) {
+        prompts.passphrases = typed;
+        int calls = 0;
+        const PassphraseWatch watch([&] { ++calls; });
+        EXPECT_TRUE(Write(mail.PgpMime(), {.sign = true}));
+        EXPECT_EQ(calls, 1);
+    }
 }
 
 TEST_F(OpenPgp, ProtectsForms) {
