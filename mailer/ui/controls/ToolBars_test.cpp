@@ -26,6 +26,7 @@ property collection Window {
     property Account caption "Account" select from { integer dynamic query Accounts }
     item Search caption "Find:" capture control eSearch
 }
+property collection Other { property MessageDelete caption "Delete" trigger }
 property layout Main type crc32("toolbar") { use Window item Search item Name item Ink item Size item Account }
 property layout Inner type crc32("toolbar") { use Window item Open }
 property layout Second type crc32("toolbar") { use Window item Open }
@@ -277,6 +278,15 @@ TEST(ToolBars, ShowThatACommandOfTheUsersIsGone) {
     const QAction* gone = run.Bar("Inner").actions().back();
     EXPECT_TRUE(gone->text().contains("Gone")) << gone->text().toStdString();
     EXPECT_FALSE(gone->isEnabled());
+}
+
+// The user may have written the layout by hand.
+TEST(ToolBars, LeaveOutACommandOfAnotherWindow) {
+    Session run(R"(update property layout Inner {
+        select last insert item Other.MessageDelete
+        select Other.MessageDelete move -1 })");
+    run.Show();
+    EXPECT_EQ(run.Bar("Inner").actions().size(), 1);
 }
 
 TEST(ToolBars, AKeyChoosesAValue) {

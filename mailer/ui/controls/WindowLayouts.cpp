@@ -454,6 +454,7 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
 void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<LayoutNode>& nodes) {
     const TPropertyManager& manager = controller_.Manager();
     for (const LayoutNode& node : nodes) {
+        const qsizetype before = bar->actions().size();
         if (node.kind == LayoutNode::Kind::Separator) {
             auto* separator = new QAction(bar);
             separator->setSeparator(true);
@@ -481,7 +482,9 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
                 shown->ShowValue();
                 shown->ShowState();
             }
-            if (kind == BarKind::ToolBar && item && DoubleClickFilter::IsFor(*item))
+            // Nothing has been added if the command belongs to another window.
+            const bool isAdded = bar->actions().size() > before;
+            if (kind == BarKind::ToolBar && isAdded && item && DoubleClickFilter::IsFor(*item))
                 new DoubleClickFilter(*static_cast<QToolBar*>(bar)->widgetForAction(bar->actions().back()));
         }
     }
