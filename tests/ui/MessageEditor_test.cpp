@@ -2920,9 +2920,11 @@ TEST_F(MessageEditor, AMistypedAddressGivesWayToThePersonWhoIsChosenWhileItIsCor
 }
 
 TEST_F(MessageEditor, WhatIsTypedDirectlyBeforeARecipientIsAnotherOne) {
-    services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
+    for (const char* known : {"kim@x.org", "Bob Lee <bl@x.org>"})
+        services->store.History(*account)->AddEntry("TO History", known);
     for (const auto& [present, typed, to] :
          {std::tuple("Ann <ann@x.org>", "bob\r", "Bob Lee <bl@x.org>, Ann <ann@x.org>"),
+          {"kim@x.org", "bob\r", "Bob Lee <bl@x.org>, kim@x.org"},
           {"Ann <ann@x.org>", "carl\t", "carl, Ann <ann@x.org>"},
           {"ve@x.org", "e\t", "eve@x.org"}}) { // a corrected address
         TMsgEditor& editor = Compose({.fields = {{"To", present}}});

@@ -180,12 +180,11 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
 }
 
 // Otherwise, "bob" before "Ann <ann@x.org>" would be a part of her name, and Bob would get nothing. What is
-// typed before a mere address may correct it.
+// typed before an unknown address may correct it.
 void TWAGAddrListHandler::SeparateFollower(TXTRichTextEditor& edit) {
     AddressToken typed = TokenOf(edit);
-    const bool isNamed = follower_.endsWith(u'>') && !follower_.startsWith(u'<');
-    if (typed.token.isEmpty() || !typed.token.front().isLetterOrNumber() || !isNamed ||
-        typed.rest.trimmed() != follower_)
+    if (typed.token.isEmpty() || !typed.token.front().isLetterOrNumber() || follower_.startsWith(u'<') ||
+        typed.rest.trimmed() != follower_ || !(follower_.endsWith(u'>') || IsKnownAddress(follower_)))
         return;
     typed.after.prepend(QStringLiteral(", ") + std::exchange(follower_, {}));
     Put(edit, typed, typed.token, {});
