@@ -2935,6 +2935,20 @@ TEST_F(MessageEditor, WhatIsTypedDirectlyBeforeARecipientIsAnotherOne) {
     }
 }
 
+TEST_F(MessageEditor, AProposedNameInQuotesLeavesTheFollowingRecipientsAlone) {
+    for (const char* known : {"\"Lee, Ann\" <ann@x.org>", "Bob Lee <bob@x.org>"})
+        ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));
+    const std::string others = "\"Cox, Kim\" <kim@x.org>, eve@x.org";
+    for (const char* typed : {"lee", "le\be"}) {
+        TMsgEditor& editor = Compose({.fields = {{"To", others}}});
+        editor.Focus("To");
+        editor.Header().Editor()->SetSelection(0, 0);
+        Type(editor, typed);
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(editor.focusWidget(), key);
+        EXPECT_EQ(editor.GetDraft().Get("To"), "\"Lee, Ann\" <ann@x.org>, " + others);
+    }
+}
+
 TEST_F(MessageEditor, WhatIsTypedAfterARecipientIsTheNextOne) {
     services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
     for (const std::string to : {"Ann <ann@x.org>", "\"Ann <ann@x.org>\" <ann@x.org>", "ann@x.org"}) {
