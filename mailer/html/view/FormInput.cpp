@@ -21,6 +21,7 @@
 #include "html/view/QtValues.h"
 #include "html/view/TextNames.h"
 #include "ui/base/Colors.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/base/TextMemo.h"
@@ -244,8 +245,7 @@ protected:
     void Build(const TCssTag& element, bool) override {
         edit_ = MakeWidget(new QDateTimeEdit(Parent()));
         if (isDate_) {
-            format_ = QLocale().dateFormat(QLocale::ShortFormat);
-            if (!format_.contains(u"yyyy")) format_.replace(QStringLiteral("yy"), QStringLiteral("yyyy"));
+            format_ = WholeYearDateFormat();
             edit_->setCalendarPopup(true);
             edit_->setSpecialValueText(QStringLiteral(" "));
         } else {

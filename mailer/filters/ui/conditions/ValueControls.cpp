@@ -14,6 +14,7 @@
 #include "store/config/ColorGroups.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Lng.h"
 #include "ui/base/TextMemo.h"
 #include "ui/shell/Services.h"
@@ -217,8 +218,7 @@ TIFListControl Time(const QString&, Context context) {
 TIFListControl Date(const QString&, Context context) {
     auto* edit = new QDateEdit(QDate::currentDate());
     edit->setCalendarPopup(true);
-    if (!edit->displayFormat().contains("yyyy"))
-        edit->setDisplayFormat(edit->displayFormat().replace("yy", "yyyy"));
+    edit->setDisplayFormat(WholeYearDateFormat());
     QObject::connect(edit, &QDateEdit::dateChanged, context.changed);
     return {edit,
             [edit](const std::string& value) {

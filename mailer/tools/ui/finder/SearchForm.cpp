@@ -20,6 +20,7 @@
 #include "tools/VirtualFolder.h"
 #include "tools/ui/finder/ConditionRows.h"
 #include "tools/ui/finder/TextNames.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Lng.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
@@ -237,8 +238,7 @@ void SearchForm::BuildAttributes() {
     const auto day = [] {
         auto* edit = new QDateEdit(QDate::currentDate());
         edit->setCalendarPopup(true);
-        edit->setDisplayFormat(
-            QLocale().dateFormat(QLocale::ShortFormat).replace("yyyy", "yy").replace("yy", "yyyy"));
+        edit->setDisplayFormat(WholeYearDateFormat());
         return edit;
     };
     const auto size = [] {
