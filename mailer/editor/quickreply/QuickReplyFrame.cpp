@@ -84,7 +84,7 @@ bool IsPrivateReplyTo(const TMsgContent& message, const std::string& replyTo) {
 // Shortens the name before the address that gets the reply, and the address itself only if it is too long.
 QString ElideName(const QString& recipient, const QFontMetrics& metrics, int width) {
     if (metrics.horizontalAdvance(recipient) <= width) return recipient;
-    // The first person's name would stand before the last one's address.
+    // Otherwise, the first person's name would appear before the last one's address.
     if (SplitAddressList(recipient.toStdString()).size() > 1)
         return metrics.elidedText(recipient, Qt::ElideRight, width);
     const qsizetype start = std::max(recipient.lastIndexOf(u'<'), qsizetype{0});

@@ -500,7 +500,7 @@ std::string RichViewToHtml(const QTextDocument& document, const RichTextPage& pa
     const QColor color = own.isValid() ? own : page.defaultColor;
     html += "</head>\r\n" + BodyTag(page, color) + "\r\n";
     // Webmail and phones drop the colour of the body, which leaves white text on a white page. A light page
-    // needs no copy, and whoever answers would get its colour behind each quoted word.
+    // needs no copy, which would also put its colour behind each quoted word of an answer.
     constexpr int kDarkestLightPage = 200; // as a grey
     const bool needsPage =
         qGray(color.rgb()) <= kDarkestLightPage && page.backgroundImage.isEmpty() && !page.isTemplate;

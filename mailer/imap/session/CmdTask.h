@@ -93,8 +93,8 @@ public:
 protected:
     // Returns an error once the task has been cancelled.
     Status CheckCancelled() const;
-    // For long work: returns true if a more urgent task is waiting. Run must then return success at once, and
-    // is called again afterwards.
+    // For long work: returns true if a more urgent task is waiting, or if the connection is being replaced.
+    // Run must then return success at once, and is called again afterwards.
     bool Yield() { return hasYielded_ = isOvertaken_ && isOvertaken_(false); }
     // The same for every task that is waiting, except those in the background. They run first.
     bool LetOthersPass() { return letsPass_ = hasYielded_ = isOvertaken_ && isOvertaken_(true); }

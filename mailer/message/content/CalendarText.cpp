@@ -147,7 +147,7 @@ std::string TimeText(const std::vector<std::string>& calendar, const CalendarLin
     const sys_days date = floor<days>(*clock);
     if (text.size() == 8) // The end of a whole day is the next one.
         return FormatLocalTime(FromLocal(date - days(isEnd), 12h), DateStyle::Full, DateStyle::None);
-    // Whoever gets this text in a forwarded message may be in another zone.
+    // Someone who receives this text in a forwarded message may be in another time zone.
     const auto format = [](sys_seconds time) {
         const int offset = static_cast<int>(ToLocal(time).offset.count()), size = std::abs(offset);
         char zone[40];
