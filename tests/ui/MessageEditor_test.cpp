@@ -391,7 +391,8 @@ TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
     Run(editor, "Send"_id);
     ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); }));
     EXPECT_THAT(NoticeIn(editor), HasSubstr("unknown@mail.test"));
-    EXPECT_TRUE(editor.isVisible() && editor.isEnabled() && editor.isActiveWindow());
+    // The window waits until the desktop has chosen the next one.
+    EXPECT_TRUE(Soon([&] { return editor.isVisible() && editor.isEnabled() && editor.isActiveWindow(); }));
     SavePicture(editor, "refused");
     // The user may already be writing to somebody else.
     QTest::keyClick(editor.windowHandle(), Qt::Key_X);
@@ -415,7 +416,7 @@ TEST_F(MessageEditor, EachRefusalNamesItsOwnReason) {
     ASSERT_TRUE(Soon([&] { return !NoticeIn(refused).empty() && Open().size() == 1; }));
     EXPECT_THAT(NoticeIn(refused),
                 testing::AllOf(HasSubstr("The message was not sent, and"), HasSubstr("unknown@mail.test")));
-    EXPECT_TRUE(refused.isVisible());
+    EXPECT_TRUE(Soon([&] { return refused.isVisible(); }));
     EXPECT_TRUE(servers.WaitForMessages(1));
 }
 
