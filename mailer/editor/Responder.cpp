@@ -1,5 +1,6 @@
 #include "editor/Responder.h"
 
+#include <QGuiApplication>
 #include <QPointer>
 #include <algorithm>
 #include <map>
@@ -39,6 +40,7 @@
 #include "templates/makers/AutoMaker.h"
 #include "templates/makers/TemplateMakers.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/OneByOne.h"
@@ -356,6 +358,11 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
         if (!IsReply(wish.response) || wish.quickReply || window->isHidden() || !isStill(repliesTo)) continue;
         const Ref<TMailMessage> entry = IndexEntryOf(lookup_.Locate(message));
         const QPointer<TMsgEditor> existing = window.get();
+        // The user may begin to write at once, and the first letter must not choose "Yes" or "No".
+        const auto keepText = [] {
+            if (QWindow* box = QGuiApplication::modalWindow()) TypingGuard::KeepTextFrom(*box);
+        };
+        QMetaObject::invokeMethod(qApp, keepText, Qt::QueuedConnection);
         if (!entry || AskToConfirm(ActiveOwner(),
                                    FormatText(Text::TheMessageFromWithSubject, OnOneLine(entry->SenderName()),
                                               OnOneLine(entry->Subject())),

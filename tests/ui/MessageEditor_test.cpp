@@ -1359,10 +1359,16 @@ TEST_F(MessageEditor, TheOpenAnswerComesToTheFrontIfNoOtherIsWanted) {
     TMsgEditor& answer = Respond(Response::ReplyToSender, {letter});
     program->Window().activateWindow();
     ASSERT_TRUE(Soon([&] { return program->Window().isActiveWindow(); }));
-    std::string question;
-    AnswerNext("b2", &question);
+    bool isAsked = false;
+    WhenOpen([&](QWidget& box) {
+        isAsked = true;
+        // The user may begin to write at once, which must not answer the question.
+        QTest::keyClick(box.windowHandle(), Qt::Key_Y);
+        EXPECT_TRUE(box.isVisible());
+        QTest::keyClick(box.windowHandle(), Qt::Key_Escape);
+    });
     editors->Respond(Response::ReplyToSender, {letter}, {});
-    ASSERT_TRUE(Soon([&] { return !question.empty() && !QApplication::activeModalWidget(); }));
+    ASSERT_TRUE(Soon([&] { return isAsked && !QApplication::activeModalWidget(); }));
     // The main window must not get the focus back.
     (void)QTest::qWaitFor([&] { return program->Window().isActiveWindow(); }, 500);
     EXPECT_TRUE(Soon([&] { return answer.isActiveWindow(); }));

@@ -160,6 +160,10 @@ void TypingGuard::KeepKeysFrom(QWindow& window) {
     theGuard->sinceTyping_.start();
 }
 
+void TypingGuard::KeepTextFrom(QWindow& dialog) {
+    if (theGuard && !theGuard->Find(dialog)) theGuard->newcomers_.push_back({&dialog, {}, false, true});
+}
+
 void TypingGuard::TreatKeyAsCommand() {
     if (!theGuard) return;
     theGuard->handling_ = Handling::Key;

@@ -43,6 +43,9 @@ public:
     // Treats a window that comes back by itself like a new one, also if the user has just typed in it. Until
     // the user goes to one of its fields, text is refused however late it comes.
     static void KeepKeysFrom(QWindow& window);
+    // Refuses text in a dialog that the user may take for the window that was asked for. Other keys, such as
+    // Enter and Esc, answer it at once.
+    static void KeepTextFrom(QWindow& dialog);
 
     // Call this before a key that would otherwise belong to a text opens a window, such as Enter in an empty
     // line. What is typed next is meant for that window.
