@@ -264,6 +264,20 @@ TEST_F(Controls, ADoubleClickOnAButtonActsOnOneMessage) {
     EXPECT_EQ(doubleClick("mMsgFlagFlagged").size(), 2u);
 }
 
+TEST_F(Controls, ADoubleClickLeavesTheOpenedWindowInFront) {
+    WindowInput::Install();
+    const auto window = Show();
+    QWidget opened;
+    opened.show();
+    PassKeysTo(opened);
+    ASSERT_TRUE(Activate(*window)); // as desktops do with a window that is clicked
+    for (const auto* bar : window->findChildren<QToolBar*>())
+        for (QAction* action : bar->actions())
+            if (action->objectName() == u"MsgReplyStraight")
+                QTest::mouseDClick(bar->widgetForAction(action), Qt::LeftButton, {}, {5, 5});
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&opened));
+}
+
 TEST_F(Controls, AKeyThatDeletesMessagesWorksOnlyWhereTheyAreShown) {
     using Places = std::vector<std::vector<NameId>>; // the list, the text, the folders, the attachments
     constexpr NameId kDelete = "MessageDelete"_id, kFolder = "FolderDelete"_id, kJunk = "MarkSpam"_id,

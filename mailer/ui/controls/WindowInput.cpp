@@ -712,8 +712,19 @@ void DropKeptKeys(int request) {
     if (theKeptKeys && theKeptKeys->request == request) theKeptKeys.reset();
 }
 
+void ReturnToOpened() {
+    if (!theInput || !theInput->opened_ || !theInput->opened_->isVisible()) return;
+    if (theInput->sinceOpened_.hasExpired(QGuiApplication::styleHints()->mouseDoubleClickInterval())) return;
+    theInput->opened_->raise();
+    TakeFocusBack(*theInput->opened_);
+}
+
 void PassKeysTo(QWidget& window) {
     QWindow* opened = window.windowHandle();
+    if (theInput) {
+        theInput->opened_ = &window;
+        theInput->sinceOpened_.start();
+    }
     if (theKeptKeys && theKeptKeys->isOffered) {
         const std::optional<KeptKeys> kept = std::exchange(theKeptKeys, std::nullopt);
         WayBack::Cancel(); // It would lead the keys to the window that was opened before.

@@ -54,6 +54,7 @@ private:
     friend bool IsKeyForClosedWindow();
     friend bool IsKeyRepeated();
     friend void PassKeysTo(QWidget& window);
+    friend void ReturnToOpened();
 
     QPointer<const QWindow> pressedIn_;
     bool isRepeated_ = false; // See IsKeyRepeated.
@@ -83,6 +84,8 @@ private:
     bool isHeld_ = false;                 // Whether this holds for the next key.
     bool isKeyHeld_ = false;              // Whether it holds for the one that is being pressed.
     bool isForwarding_ = false;
+    QPointer<QWidget> opened_; // See ReturnToOpened.
+    QElapsedTimer sinceOpened_;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
     quint64 spentAt_ = 0;
@@ -142,6 +145,10 @@ void ShowFrom(const QWidget* owner, QWidget& window);
 // middle of a text there. Under Wayland, a window that was behind stays there if a menu that is closing gives
 // the focus back to another one, so this one asks for it again.
 void PassKeysTo(QWidget& window);
+
+// Call this if the second click of a double click does nothing else. It has put the clicked window in front
+// of the one that the first click may have opened, as far as PassKeysTo knows it, and that one returns.
+void ReturnToOpened();
 
 // Call this when the user has asked for a window to write in that opens a moment later, because its contents
 // are still being read. The keys that are pressed meanwhile wait for it. In a list, Ctrl+A and Del would

@@ -116,7 +116,9 @@ public:
 
 protected:
     bool eventFilter(QObject*, QEvent* event) override {
-        return event->type() == QEvent::MouseButtonDblClick;
+        if (event->type() != QEvent::MouseButtonDblClick) return false;
+        ReturnToOpened();
+        return true;
     }
 };
 
