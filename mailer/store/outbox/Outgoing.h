@@ -24,10 +24,11 @@ enum class OutgoingState { Draft, Postponed, Queued, Gone };
 OutgoingState GetOutgoingState(const MessageRecord& record);
 
 // Returns `values` as far as they may be applied to this message of an Outbox. A message that is undeleted or
-// parked becomes a draft, and with `mayQueue`, one that is unparked is queued.
+// parked becomes a draft, and with `mayQueue`, one that is unparked is queued. It leaves with a new date,
+// unless an earlier copy may have arrived.
 MessageValues RestrictOutgoing(const MessageRecord& record, MessageValues values, bool mayQueue);
 
-// Make the copies in an Outbox drafts, or queue them.
+// Make the copies in an Outbox drafts, or queue them to leave with a new date.
 void ArriveAsDraft(CopyOptions& options);
 void ArriveQueued(CopyOptions& options);
 inline void ArriveAsDraft(NewMessage& message) {
