@@ -2926,20 +2926,13 @@ TEST_F(MessageEditor, AMistypedAddressGivesWayToThePersonWhoIsChosenWhileItIsCor
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob.cox@x.org>, ");
 }
 
-TEST_F(MessageEditor, WhatIsTypedDirectlyBeforeARecipientIsAnotherOne) {
-    for (const char* known : {"kim@x.org", "Bob Lee <bl@x.org>"})
-        services->store.History(*account)->AddEntry("TO History", known);
-    for (const auto& [present, typed, to] :
-         {std::tuple("Ann <ann@x.org>", "bob\r", "Bob Lee <bl@x.org>, Ann <ann@x.org>"),
-          {"kim@x.org", "bob\r", "Bob Lee <bl@x.org>, kim@x.org"},
-          {"Ann <ann@x.org>", "carl\t", "carl, Ann <ann@x.org>"},
-          {"ve@x.org", "e\t", "eve@x.org"}}) { // a corrected address
-        TMsgEditor& editor = Compose({.fields = {{"To", present}}});
-        editor.Focus("To");
-        editor.Header().Editor()->SetSelection(0, 0);
-        Type(editor, typed);
-        EXPECT_EQ(editor.GetDraft().Get("To"), to);
-    }
+TEST_F(MessageEditor, WhoCorrectsTheBeginningOfANameWritesToNobodyElse) {
+    services->store.History(*account)->AddEntry("TO History", "Ann Cox <cox@x.org>");
+    TMsgEditor& editor = Compose({.fields = {{"To", "Lee <lee@x.org>"}}});
+    editor.Focus("To");
+    editor.Header().Editor()->SetSelection(0, 0);
+    Type(editor, "Ann \t");
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Ann Lee <lee@x.org>");
 }
 
 TEST_F(MessageEditor, AProposedNameInQuotesLeavesTheFollowingRecipientsAlone) {
@@ -2947,9 +2940,9 @@ TEST_F(MessageEditor, AProposedNameInQuotesLeavesTheFollowingRecipientsAlone) {
         ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));
     const std::string others = "\"Cox, Kim\" <kim@x.org>, eve@x.org";
     for (const char* typed : {"lee", "le\be"}) {
-        TMsgEditor& editor = Compose({.fields = {{"To", others}}});
+        TMsgEditor& editor = Compose({.fields = {{"To", "Bo, " + others}}});
         editor.Focus("To");
-        editor.Header().Editor()->SetSelection(0, 0);
+        editor.Header().Editor()->SetSelection(0, 2);
         Type(editor, typed);
         for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) QTest::keyClick(editor.focusWidget(), key);
         EXPECT_EQ(editor.GetDraft().Get("To"), "\"Lee, Ann\" <ann@x.org>, " + others);

@@ -160,10 +160,7 @@ std::string TWAGAddrListHandler::GetHistoryName(const TXHeaderField& field) cons
 
 void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     const Settings& settings = owner_.GetServices().settings;
-    if (!isDeleting_) {
-        SeparateAddresses(edit);
-        SeparateFollower(edit);
-    }
+    if (!isDeleting_) SeparateAddresses(edit);
     const AddressToken typed = TokenOf(edit);
     typedText_ = edit.Text();
     const QString shown = std::exchange(shownText_, typedText_);
@@ -191,17 +188,6 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     else if (settings.Get<"Address Suggestions">())
         Suggest(typed.token.mid(typed.token.startsWith(u'"')),
                 edit.SelectedText().isEmpty() ? QString() : TokenOf(edit).token + edit.SelectedText());
-}
-
-// Otherwise, "bob" before "Ann <ann@x.org>" would be a part of her name, and Bob would get nothing. What is
-// typed before an unknown address may correct it.
-void TWAGAddrListHandler::SeparateFollower(TXTRichTextEditor& edit) {
-    AddressToken typed = TokenOf(edit);
-    if (typed.token.isEmpty() || !typed.token.front().isLetterOrNumber() || follower_.startsWith(u'<') ||
-        typed.rest.trimmed() != follower_ || !(follower_.endsWith(u'>') || IsKnownAddress(follower_)))
-        return;
-    typed.after.prepend(QStringLiteral(", ") + std::exchange(follower_, {}));
-    Put(edit, typed, typed.token, {});
 }
 
 QStringList TWAGAddrListHandler::GetKnownAddresses() {

@@ -101,8 +101,6 @@ public:
     void OpenPicker(const QString& fieldName);
 
 private:
-    // Puts a comma between what has been typed and the recipient who follows it directly.
-    void SeparateFollower(TXTRichTextEditor& edit);
     // Returns the single addresses of the lists in the history.
     QStringList GetKnownAddresses();
     // Returns whether the text is the whole address of somebody in the history or in an address book.
