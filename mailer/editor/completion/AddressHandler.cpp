@@ -65,15 +65,12 @@ void SeparateAddresses(TXTRichTextEditor& edit) {
     if (separated != typed.token && typed.rest.trimmed().isEmpty()) Put(edit, typed, separated, {});
 }
 
-// The key replaces the selected end of a proposal. If the quote that the proposal has added stayed open, the
-// recipients after it would belong to the name.
-void RemoveAddedQuote(TXTRichTextEditor& edit, const QKeyEvent& key) {
-    constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
-    const bool isText =
-        !(key.modifiers() & kCommandKeys) && !key.text().isEmpty() && key.text().front().isPrint();
+// The next key replaces the selected end of a proposal. If the quote that the proposal has added stayed open,
+// the recipients after it would belong to the name.
+void RemoveAddedQuote(TXTRichTextEditor& edit) {
     const AddressToken typed = TokenOf(edit);
-    if (!(isText || key.key() == Qt::Key_Backspace || key.key() == Qt::Key_Delete) || typed.after.isEmpty() ||
-        edit.Selection().IsEmpty() || !typed.token.startsWith(u'"') || !edit.property(kAddedQuote).toBool())
+    if (typed.after.isEmpty() || edit.Selection().IsEmpty() || !typed.token.startsWith(u'"') ||
+        !edit.property(kAddedQuote).toBool())
         return;
     edit.setProperty(kAddedQuote, false);
     Put(edit, typed, typed.token.mid(1), typed.rest);
@@ -311,7 +308,7 @@ bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key)
         edit.SelectedText().endsWith(u'>') && !TokenOf(edit).token.startsWith(u'"'))
         edit.SetSelection(proposed.end, proposed.end);
     TWAGBaseHandler::KeyDown(edit, key);
-    RemoveAddedQuote(edit, key);
+    if (ReplacesSelection(key)) RemoveAddedQuote(edit);
     if (const AddressToken next = SplitAtCaret(edit.Text(), edit.Selection().end); next.token.isEmpty())
         follower_ = next.rest.trimmed();
     if (AsksForPicker(edit, key) && owner_.GetServices().interfaces.Find<AddressPicker>()) {

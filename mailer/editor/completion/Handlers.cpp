@@ -54,12 +54,17 @@ bool TWAGBaseHandler::AsksForPicker(const TXTRichTextEditor& edit, const QKeyEve
            (!modifiers && edit.SelectedText().trimmed() == edit.Text().trimmed());
 }
 
+bool TWAGBaseHandler::ReplacesSelection(const QKeyEvent& key) {
+    constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
+    const bool isText =
+        !(key.modifiers() & kCommandKeys) && !key.text().isEmpty() && key.text().front().isPrint();
+    return isText || key.key() == Qt::Key_Backspace || key.key() == Qt::Key_Delete;
+}
+
 void TWAGBaseHandler::RestoreTyped(TXTRichTextEditor& edit, const QKeyEvent& key) {
     const TextSpan end = edit.Selection();
     if (end.IsEmpty()) return typed_.clear(); // The user has accepted the completion.
-    const bool isText =
-        !(key.modifiers() & Qt::ControlModifier) && !key.text().isEmpty() && key.text().front().isPrint();
-    if (!isText && key.key() != Qt::Key_Backspace && key.key() != Qt::Key_Delete) return;
+    if (!ReplacesSelection(key)) return;
     const QString text = edit.Text();
     const qsizetype start = end.start - typed_.size();
     const QString shown = text.mid(std::max<qsizetype>(start, 0), typed_.size());

@@ -36,6 +36,8 @@ protected:
     TInputHistory& History() const;
     // Enter in an empty or wholly selected field, and Shift+Enter, ask for the field's picker.
     static bool AsksForPicker(const TXTRichTextEditor& edit, const QKeyEvent& key);
+    // Returns whether the key types or deletes something.
+    static bool ReplacesSelection(const QKeyEvent& key);
     // A completion brings its own capitals. If the key replaces its selected end, the start becomes what the
     // user has typed.
     void RestoreTyped(TXTRichTextEditor& edit, const QKeyEvent& key);
