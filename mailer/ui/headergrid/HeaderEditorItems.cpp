@@ -406,7 +406,8 @@ bool TXTHeaderEditorItems::eventFilter(QObject* watched, QEvent* event) {
     const bool clicksValue = type == QEvent::MouseButtonPress && Editor() && watched == Editor()->viewport();
     if (displacesList || clicksValue) CloseDropDown(false);
     // Only the left button chooses a suggestion.
-    if (type == QEvent::MouseButtonPress && watched == dropDown_->viewport())
+    const bool isPress = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
+    if (isPress && watched == dropDown_->viewport())
         return static_cast<QMouseEvent*>(event)->button() != Qt::LeftButton;
     return TXTHeaderViewerItems::eventFilter(watched, event);
 }

@@ -372,8 +372,10 @@ TEST_F(HeaderEditor, ChineseAndJapaneseCommasSeparateRecipients) {
 TEST_F(HeaderEditor, AClickThatSlipsChoosesTheSuggestionWhereItBegan) {
     Type("an");
     const auto placeOf = [this](int row) { return List().visualItemRect(List().item(row)).center(); };
-    for (const Qt::MouseButton other : {Qt::RightButton, Qt::MiddleButton})
+    for (const Qt::MouseButton other : {Qt::RightButton, Qt::MiddleButton}) {
         QTest::mouseClick(List().viewport(), other, {}, placeOf(0));
+        QTest::mouseDClick(List().viewport(), other, {}, placeOf(0));
+    }
     ASSERT_TRUE(List().isVisible());
     QTest::mousePress(List().viewport(), Qt::LeftButton, {}, placeOf(1));
     QTest::mouseRelease(List().viewport(), Qt::LeftButton, {}, placeOf(0));
