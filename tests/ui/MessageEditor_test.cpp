@@ -2849,9 +2849,10 @@ TEST_F(MessageEditor, EnterTakesThePersonWhoseFullNameIsTyped) {
     for (const char* known : {"Bob Lee <lee@x.org>", "Bob Leeds <leeds@x.org>"})
         services->store.History(*account)->AddEntry("TO History", known);
     for (const bool isContact : {false, true}) {
-        if (isContact)
+        if (isContact) {
             ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
                 nullptr, "Bob Leeds <leeds@x.org>"));
+        }
         TMsgEditor& editor = Compose({});
         Type(editor, "bob lee");
         QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
