@@ -751,6 +751,31 @@ TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     EXPECT_EQ(search.text(), u"c");
 }
 
+// The user has finished the first answer before it could be shown, and is already writing the next one.
+TEST_F(Controls, WhatFollowsCtrlEnterDoesNotGoToTheNewWindow) {
+    WindowInput::Install();
+    TypingGuard::Install();
+    QWidget list;
+    QLineEdit mail;
+    ASSERT_TRUE(Activate(list));
+    const int request = KeepKeys();
+    const auto press = [](const QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(window.windowHandle(), key, modifiers);
+    };
+    press(list, Qt::Key_A);
+    press(list, Qt::Key_Return); // It accepts a proposed recipient, and the user goes on.
+    press(list, Qt::Key_B);
+    press(list, Qt::Key_Return, Qt::ControlModifier);
+    press(list, Qt::Key_C);
+    mail.show();
+    OfferKeptKeys(request);
+    PassKeysTo(mail);
+    press(list, Qt::Key_D);
+    ASSERT_TRUE(Activate(mail));
+    press(mail, Qt::Key_E);
+    EXPECT_EQ(mail.text(), u"ab");
+}
+
 // While the program is busy, a menu stays open, and the keys after the click are sent to it.
 TEST_F(Controls, WhatIsTypedAfterAMenuGoesToTheNewWindow) {
     WindowInput::Install();

@@ -129,6 +129,9 @@ public:
         newest_ = this;
     }
 
+    // The keys that arrive in other windows meanwhile are meant for neither of them.
+    void DropKeys() { dropsKeys_ = true; }
+
     // Does nothing if another window is to get the focus since.
     void TakeFocus() {
         if (newest_ != this) return;
@@ -153,7 +156,7 @@ public:
             return false;
         }
         key.accept();
-        if (key.type() == QEvent::ShortcutOverride) return true;
+        if (key.type() == QEvent::ShortcutOverride || newest_->dropsKeys_) return true;
         const std::unique_ptr<QEvent> copy(key.clone());
         QWindow* target = newest_->window_.windowHandle();
         SetActive(*target); // Otherwise Tab would not lead from one field to the next.
@@ -174,7 +177,7 @@ private:
     static inline QPointer<WayBack> newest_;
     QWidget& window_;
     Windows others_;
-    bool hasInsisted_ = false;
+    bool hasInsisted_ = false, dropsKeys_ = false;
 };
 
 // The keys for a window that is still being prepared; see KeepKeys.
@@ -721,6 +724,7 @@ void ReturnToOpened() {
 
 void PassKeysTo(QWidget& window) {
     QWindow* opened = window.windowHandle();
+    bool isFinished = false;
     if (theInput) {
         theInput->opened_ = &window;
         theInput->sinceOpened_.start();
@@ -740,12 +744,21 @@ void PassKeysTo(QWidget& window) {
             QObject* receiver = opened;
             if (opened->property(kIsBlocked).toBool())
                 receiver = window.focusWidget() ? window.focusWidget() : &window;
-            if (IsForText(*receiver, static_cast<const QKeyEvent&>(*key)))
+            const auto& pressed = static_cast<const QKeyEvent&>(*key);
+            if (IsForText(*receiver, pressed)) {
                 QCoreApplication::sendEvent(receiver, key.get());
+            } else if (IsReturn(pressed) && pressed.modifiers() & Qt::ControlModifier) {
+                // The user has finished this message, which nobody has seen yet, and gone on to the next one.
+                // That answer must not become a part of this one.
+                isFinished = true;
+                TypingGuard::KeepKeysFrom(*opened);
+                break;
+            }
         }
     }
     if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;
     auto* way = new WayBack(window, VisibleWindows());
+    if (isFinished) way->DropKeys();
     way->Insist();
     QObject::connect(qApp, &QGuiApplication::focusWindowChanged, way, [way, opened](const QWindow* focused) {
         if (focused == opened) delete way;
