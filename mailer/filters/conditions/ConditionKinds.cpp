@@ -38,7 +38,9 @@ bool MatchText(Values v, TMsgSource& source) {
 
 template <TextKind kind>
 bool MatchAddresses(Values v, TMsgSource& source) {
-    return v.matcher->Match(source.GetAddressValues(kind), source);
+    // A list of people is one value, so "Recipient is not" would match mail to that person and others.
+    return v.matcher->Match(source.GetAddressValues(kind), source) &&
+           (!v.matcher->IsNegative() || v.matcher->Match(source.FindPeople(kind), source));
 }
 
 bool MatchHeaderField(Values v, TMsgSource& source) {
@@ -88,7 +90,8 @@ bool MatchColour(Values v, TMsgSource& source) {
 
 bool MatchSignature(Values v, TMsgSource& source) {
     const SignatureStatus signature = source.GetSignature();
-    if (v.numbers[0] == Valid || v.numbers[0] == Invalid) return signature.isValid == (v.numbers[0] == Valid);
+    if (v.numbers[0] == Valid) return signature.isValid;
+    if (v.numbers[0] == Invalid) return signature.exists && !signature.isValid;
     return signature.exists == (v.numbers[0] == Exists);
 }
 

@@ -30,6 +30,10 @@ struct Message : TMsgSource {
     std::vector<std::string> GetRecipientAddresses() override { return {"ann@x.org", "new@x.org"}; }
     std::vector<std::string> LoadHeaderValues(std::string_view name) override {
         if (name == "From") return {sender};
+        if (name == "To") return {"\"Roe, Bo\" <bo@y.net>, cy@z.net"};
+        if (name == "Cc") return {"Di <di@y.net>"};
+        if (name == "Reply-To") return {"bigmax@y.net"};
+        if (name == "Return-Path") return {"<john@x.org>"};
         if (name == "Subject") return {subject};
         if (EqualNoCase(name, "Received")) return {"from a", "from b"};
         return {};
@@ -126,10 +130,15 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`4`1`abc /0D/0Athe", false},
         {"0`4`4`abc the", false},
         {"0`4`4`ABC", true},
+        {"0`4`4`abc/0D/0Athe big cat  ", true},
+        {"0`4`4`", false},
+        {"0`3`4`", true},
         {"0`2`4`1234", false},
         {"0`4`6`xyz", false},
         {"0`4`8`CAT", true},
         {"0`4`9`cat", false},
+        {"0`2`6`/0D/0A", false},
+        {"0`2`8`/0D/0A", false},
         {"0`4`10`dog/0D/0Acat", true},
         {"0`4`10`dog/0D/0A/0D/0A", false},
         {"0`4`11`dog/0D/0Acat", false},
@@ -143,8 +152,20 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`4`15`a.c/0D/0Ad.g", false},
         {"0`0`4`john@x.org", true},
         {"0`0`4`doe, john", true},
+        {"0`0`4`max@y.net", false},
+        {"0`0`4`bigmax@y.net", true},
+        {"0`0`4`y.net", true},
         {"0`0`7`john@", false},
+        {"0`0`1`john@x.org/0D/0A", false}, // pasted with the end of its line
+        {"0`0`12`ann@x.org /0D/0Ajohn@x.org ", false},
+        {"0`0`10`ann@x.org/0D/0A /0D/0Abob@x.org", false},
+        {"0`0`14`ann/0D/0A /0D/0Abob", false},
         {"0`1`1`anybody", true},
+        {"0`1`4`di@y.net", false}, // One of several recipients is neither "is" nor "is not".
+        {"0`1`5`di@y.net", false},
+        {"0`1`5`roe, bo", false},
+        {"0`1`5`ann@y.net", true},
+        {"0`1`9`@y.net", false},
         {"0`7`received`4`from b", true},
         {"0`7`Received`5`from b", false},
         {"0`7`X-None`0`", false},
@@ -162,7 +183,7 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`17`0`/5C/5CAnn/5CInbox2", false},
         {"0`18`1`", false},
         {"0`19`1", true},
-        {"0`30`1", true},
+        {"0`30`1", false}, // The message is not signed at all.
         {"0`30`2", false},
         {"0`21`", true},
         {"2`21`", false},

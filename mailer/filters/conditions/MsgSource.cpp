@@ -63,6 +63,22 @@ std::span<const SearchableText> TMsgSource::GetAddressValues(TextKind kind) {
     return values;
 }
 
+std::vector<SearchableText> TMsgSource::FindPeople(TextKind kind) {
+    std::string text = GetText(kind);
+    // Of the senders, only the first line names who has written the message.
+    if (kind == TextKind::Senders) text.resize(std::min(text.find('\r'), text.size()));
+    text += "\r\n" + WithReadableDomains(text);
+    std::vector<SearchableText> people;
+    for (const std::string_view line : SplitLines(text))
+        for (const std::string& person : SplitAddressList(line)) {
+            NameAndAddress found = ExtractAddrInfo(person);
+            if (found.address.empty()) continue; // A group without members, such as undisclosed recipients.
+            people.emplace_back(std::move(found.address));
+            people.emplace_back(std::move(found.name));
+        }
+    return people;
+}
+
 std::span<const SearchableText> TMsgSource::GetHeaderValues(std::string_view name) {
     if (const auto known = headerValues_.find(name); known != headerValues_.end()) return known->second;
     std::vector<SearchableText> values;

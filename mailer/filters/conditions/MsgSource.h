@@ -105,6 +105,8 @@ public:
     // Every occurrence of a header field, decoded.
     std::span<const SearchableText> GetHeaderValues(std::string_view name);
     void ResetFieldCache();
+    // The address and the name of each author or recipient, also of those in a list.
+    std::vector<SearchableText> FindPeople(TextKind kind);
 
     // True when every chosen address is in the address book. `name` receives the last contact found. Returns
     // nothing if that cannot be told.

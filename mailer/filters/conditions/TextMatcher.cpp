@@ -44,13 +44,29 @@ bool StartsWithPhrase(std::string_view text, std::string_view phrase) {
     return true;
 }
 
-// The value is the text, or has a line that ends with it.
-bool IsText(std::string_view value, const std::string& text) {
-    return value == text ||
-           (value.find('\n') != value.npos &&
-            (ContainsText(value, text + "\r\n") || (!text.empty() && ContainsText(value, text + "\n"))));
+// The value is the text, or has a line that ends with it. An address must be there whole, because
+// joanna@x.org is not anna@x.org.
+bool IsText(std::string_view value, std::string_view text) {
+    if (Trim(text).empty()) return Trim(value).empty(); // Nearly every text has an empty line.
+    if (value == text) return true;
+    const bool isAddress = text.find('@', 1) != text.npos;
+    for (std::size_t at = 0; (at = FindText(value, text, at)) != value.npos; ++at) {
+        const std::string_view rest = value.substr(at + text.size());
+        const bool endsLine = rest.starts_with('\n') || rest.starts_with("\r\n");
+        if (endsLine && (!isAddress || at == 0 || IsSpace(value[at - 1]))) return true;
+    }
+    return false;
 }
 
+}
+
+// Removes what a pasted text has at its ends without being seen: line ends, and spaces around an address.
+static std::string_view WithoutPastedEnds(std::string_view text, TextMode mode) {
+    using enum TextMode;
+    if (Trim(text).empty()) return text; // Without it, "starts with" would match all mail.
+    while (text.ends_with('\n') || text.ends_with('\r')) text.remove_suffix(1);
+    const bool isPattern = mode == Matches || mode == DoesNotMatch || mode >= MatchesAnyOf;
+    return isPattern || text.find('@') == text.npos ? text : Trim(text);
 }
 
 bool ContainsText(std::string_view text, std::string_view part) {
@@ -129,8 +145,8 @@ std::vector<std::string_view> Pattern::Find(std::string_view text) const {
     return {};
 }
 
-TextMatcher::TextMatcher(TextMode mode, std::string text, std::span<const std::string> extraLines)
-    : mode_(mode), text_(std::move(text)), folded_(FoldForSearch(text_)), searched_(text_) {
+TextMatcher::TextMatcher(TextMode mode, std::string_view text, std::span<const std::string> extraLines)
+    : mode_(mode), text_(WithoutPastedEnds(text, mode)), folded_(FoldForSearch(text_)), searched_(text_) {
     using enum TextMode;
     const auto compile = [&](std::string_view pattern) {
         patterns_.push_back(std::make_unique<Pattern>(pattern, true));
@@ -138,9 +154,12 @@ TextMatcher::TextMatcher(TextMode mode, std::string text, std::span<const std::s
     if (mode == Matches || mode == DoesNotMatch) compile(text_);
     if (mode < ContainsAnyOf) return;
 
-    for (const std::string_view line : SplitLines(text_)) lines_.emplace_back(line);
-    lines_.insert(lines_.end(), extraLines.begin(), extraLines.end());
-    std::erase(lines_, ""); // An empty item would be found in every message.
+    const auto add = [&](std::string_view line) {
+        // A blank item would be found in every message.
+        if (!Trim(JoinSpaces(line)).empty()) lines_.emplace_back(WithoutPastedEnds(line, mode));
+    };
+    std::ranges::for_each(SplitLines(text_), add);
+    std::ranges::for_each(extraLines, add);
     if (mode == MatchesAnyOf && !lines_.empty()) compile(Join(lines_, "|"));
     for (const std::string& line : lines_) {
         if (mode == MatchesAll) compile(line);

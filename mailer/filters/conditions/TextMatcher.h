@@ -78,8 +78,9 @@ private:
 class TextMatcher {
 public:
     // `extraLines` extend the list of the list modes.
-    TextMatcher(TextMode mode, std::string text, std::span<const std::string> extraLines);
+    TextMatcher(TextMode mode, std::string_view text, std::span<const std::string> extraLines);
 
+    bool IsNegative() const;
     // A negative mode must hold for every value, any other for at least one. Sets the source's match texts.
     bool Match(std::span<const SearchableText> values, TMsgSource& source) const;
 
@@ -88,7 +89,6 @@ public:
     SearchTerm GetSearchTerm(std::span<const std::string> keys) const;
 
 private:
-    bool IsNegative() const;
     bool Satisfies(const SearchableText& value, TMsgSource& source) const;
     bool MatchPatterns(std::string_view text, TMsgSource& source) const;
 
