@@ -1578,6 +1578,15 @@ TEST_F(MessageList, AGroupIsDeletedOnlyAfterYes) {
     EXPECT_TRUE(Soon([&] { return SubjectsIn(*inbox).empty(); }));
 }
 
+TEST_F(MessageList, AConversationIsNotAllMailOfOneSender) {
+    AddNumbered(3);
+    for (const Threading threading : {Threading::Sender, Threading::Recipient}) {
+        frame->Commands().SetInt("ViewThreadBy"_id, int(threading));
+        frame->SelectMessage(Id(2));
+        EXPECT_THAT(frame->Model().CollectThreadMessages(), ElementsAre(Id(2)));
+    }
+}
+
 TEST_F(MessageList, MessagesOfACommonFolderAreResentByTheirSendersAfterOneQuestion) {
     account->Set(AccountProperty::FromAddress, "ann@x.org");
     const Ref<TUser> bob = *services->store.AddAccount("Bob");

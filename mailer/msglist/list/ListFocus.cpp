@@ -105,6 +105,8 @@ std::vector<MessageId> TXTMessages::GetSelectedRows() const {
 }
 
 std::vector<MessageId> TXTMessages::CollectThreadMessages() const {
+    const Threading threading = rows_ ? rows_->Shape().threading : Threading::Flat;
+    if (threading == Threading::Sender || threading == Threading::Recipient) return GetSelectedMessages();
     std::vector<MessageId> messages;
     const int topLevel = rows_ && rows_->Shape().groupByDate ? 2 : 1;
     TreeNode top = kNoNode;

@@ -104,7 +104,8 @@ public:
     bool IsSelectionGrowing() const;
     // Returns only those whose own rows are selected.
     std::vector<MessageId> GetSelectedRows() const;
-    // Returns all messages of the threads that contain a selected row.
+    // Returns all messages of the threads that contain a selected row. All mail of one sender or recipient is
+    // no thread.
     std::vector<MessageId> CollectThreadMessages() const;
 
     // Returns whether a row got the focus. With `queue`, a move in a list that is still loading is made
