@@ -411,6 +411,9 @@ void TFolderEditor::SetUpStorage() {
             pages_[1].widget->SetShown(name, !isNew_);
         Find<QLabel>("eImapName")->setText(QString::fromStdString(ImapUTF7Decode(shown_.Get(F::ImapName))));
         Find<QLabel>("eBaseName")->setText(QString::fromStdString(file.string()));
+        // Beside the commands for the cache, they would seem to be about that.
+        Find<QLabel>("lLimits")->setText(Lng(NamedText::FldLimitsOnServer));
+        Find<QCheckBox>("cbPurge")->setText(Lng(NamedText::FldPurgeOnServer));
         OnClick("bFlushImap", [this] { ClearCache(); });
         connect(Find<QComboBox>("cobDownloadMode"), &QComboBox::currentIndexChanged, this,
                 [this] { FollowDownloadMode(); });
