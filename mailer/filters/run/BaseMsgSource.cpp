@@ -389,13 +389,18 @@ void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
     if (Record().Is(MessageFlag::Parked)) return CopyTo(std::move(target), marks);
     belongsHere_ |= target == folder_;
     if (target == (moveTo_ ? moveTo_ : folder_)) return;
-    if (MustNotGoTo(*target))
-        return LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
+    if (MustNotGoTo(*target)) return LogKept();
     moveTo_ = target == folder_ ? nullptr : std::move(target);
     SetValues({.setFlags = marks});
 }
 
+void TBaseMsgSource::LogKept() const {
+    LogForRules(Account(), LogLevel::Warning,
+                GetLng(IsNotice() ? NamedText::RuleNoticeKept : NamedText::RuleMessageKept));
+}
+
 void TBaseMsgSource::DeleteFromServer() {
+    if (IsNotice()) return LogKept();
     const bool isOnServer = origin_->IsServerFolder() || folder_->IsServerFolder();
     (isOnServer ? deletesAtEnd_ : deletesOnServer_) = true;
 }
@@ -412,7 +417,7 @@ void TBaseMsgSource::DeleteMessage(bool hasNewVersion) {
     if (Record().Is(MessageFlag::Parked))
         Fail(GetLng(Text::CannotDeleteTheMessage));
     else if (MustBeKept())
-        LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
+        LogKept();
     else
         deletion_ = Deletion::Noted;
 }
@@ -440,7 +445,7 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
     if (staysHere || (deletion_ == Deletion::Noted && MustBeKept())) {
         deletion_ = Deletion::None;
         if (staysHere) moveTo_ = nullptr;
-        LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
+        LogKept();
     }
     if (deletion_ == Deletion::Noted) {
         // Other programs show what is only marked on a server.

@@ -9,6 +9,7 @@
 #include "filters/run/RuleServices.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "store/accounts/SentByRules.h"
+#include "store/accounts/ServerLists.h"
 
 namespace mailer {
 class TMessageMakerSource;
@@ -54,7 +55,8 @@ public:
     void CopyTo(Ref<FolderHandle> target, std::uint32_t marks);
     // A parked message is copied instead.
     void MoveTo(Ref<FolderHandle> target, std::uint32_t marks);
-    // In a server folder, this is the message itself. There, EndRules decides whether it is deleted.
+    // In a server folder, this is the message itself. There, EndRules decides whether it is deleted. A large
+    // message of which only the notice is here stays on its server.
     void DeleteFromServer();
     // `hasNewVersion`: another form of the message has been stored in its place.
     void DeleteMessage(bool hasNewVersion = false);
@@ -130,8 +132,12 @@ private:
     };
     class Batch;
 
+    // Only this notice of a large message is here. The rules see the notice's header, which is the program's.
+    bool IsNotice() const { return message_->Get(MessageField::ServerId).ends_with(kNoticeSuffix); }
+    void LogKept() const;
     bool HasNotedValues() const;
-    bool LacksCopy() const { return needsCopy_ && !hasCopy_; }
+    // A notice and its copies are all that is here of a large message.
+    bool LacksCopy() const { return IsNotice() || (needsCopy_ && !hasCopy_); }
     bool MustBeKept() const { return !failures_.empty() || LacksCopy(); }
     bool MustNotGoTo(const FolderHandle& folder) const;
     std::optional<Step> TakeNextStep();

@@ -280,6 +280,26 @@ TEST_F(Rules, DeleteOnlyWhatIsSafe) {
     EXPECT_THAT(Log(), HasSubstr("Print the message - This action is not available"));
 }
 
+// Their conditions see the notice, which comes from the account itself.
+TEST_F(Rules, DeleteNoLargeMessageThatWasNeverFetched) {
+    ann.Set(AccountProperty::DeleteTrashFromServer, true);
+    Folder("Kept");
+    for (const char* actions :
+         {"Delete", "MoveMessage folder Trash", "DeleteFromServer", "CopyMessage folder Kept|Delete",
+          "CopyMessage folder Kept|MoveMessage folder Trash",
+          "CreateFormatted DelSource template text folder Kept"}) {
+        Use(Rule("r", "0`0`0`ann@x.org", actions));
+        NewMessage notice = NewMessage::FromBytes("From: Velora <ann@x.org>\r\n\r\nx\r\n");
+        notice.serverId = "2026060112-a" + std::string(kNoticeSuffix);
+        const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+        ArrivedMessage message{inbox, *inbox->OpenBase()->AddMessage(notice)};
+        rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
+        EXPECT_EQ(message.log.size(), 1u);
+        EXPECT_FALSE(message.deleted || message.movedTo) << actions;
+        EXPECT_THAT(ann.DeleteFromServer().All(), IsEmpty()) << actions;
+    }
+}
+
 TEST_F(Rules, DoNotTakeAnUnfetchedTextForAnEmptyOne) {
     for (const char* condition : {"0`4`1`Hello", "0`6`1`Hello", "0`9`1`*"}) {
         Use(Rule("r", condition, "Delete"));
