@@ -1,5 +1,7 @@
 #include "filters/sources/MemContentMsgSource.h"
 
+#include "core/Texts.h"
+#include "filters/conditions/TextNames.h"
 #include "filters/sources/SearchText.h"
 #include "message/rfc822/MessageRecords.h"
 
@@ -21,6 +23,11 @@ Priority TMemContentMsgSource::GetPriority() {
     constexpr int kNormal = 3;
     const int priority = message_.Headers().Priority();
     return priority < kNormal ? Priority::High : priority > kNormal ? Priority::Low : Priority::Normal;
+}
+
+SignatureStatus TMemContentMsgSource::GetSignature() {
+    SetUnanswered(Error(GetLng(NamedText::ConditionNeedsWholeMessage)));
+    return {};
 }
 
 std::vector<std::string> TMemContentMsgSource::LoadHeaderValues(std::string_view name) {

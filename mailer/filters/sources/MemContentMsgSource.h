@@ -20,7 +20,8 @@ public:
     std::int32_t GetColourGroup() override { return 0; }
     Priority GetPriority() override;
     bool TestState(MessageState) override { return false; }
-    SignatureStatus GetSignature() override { return {.exists = message_.IsSigned()}; }
+    // A header does not tell. Conditions that ask for a signature must not decide about the message.
+    SignatureStatus GetSignature() override;
 
 protected:
     std::vector<std::string> LoadHeaderValues(std::string_view name) override;

@@ -51,6 +51,12 @@ TEST_F(Sources, AnswerFromIndexHeaderAndBody) {
     };
     EXPECT_TRUE(TMsgComplexFilter::Parse("0`11`0`4").Match(source));
     EXPECT_THAT(asked, testing::ElementsAre("hans@x.org", "ann@x.org", "j@x.org"));
+    // No rule may delete mail on the server because its header does not show a signature. Nor may a later
+    // one, if the first would have spared signed mail.
+    for (const char* line : {"0`30`0", "0`30`2", "0`30`3", "2`30`0"}) {
+        const bool matched = TMsgComplexFilter::Parse(line).Match(unstored);
+        EXPECT_TRUE(unstored.TakeUnanswered(matched)) << line;
+    }
 }
 
 TEST_F(Sources, UseTheRecordsCharsetForAllPartsOnlyIfTheUserChoseIt) {
