@@ -1516,6 +1516,16 @@ TEST_F(MessageList, ParkedMessagesAreDeletedAfterYesInEitherMode) {
     EXPECT_TRUE(Soon([&] { return !Read(2)->record.Live(); }));
 }
 
+// A filter that reads texts may take seconds. Until then, the rows before it are shown.
+TEST_F(MessageList, ADeletionWaitsForTheFilterThatWasJustSet) {
+    AddNumbered(12);
+    frame->Model().SetQuickFilter(TXTMLFilter::OfCondition("{0\r\n0`2`0`No. 1\r\n}", FilterMode::Command));
+    frame->Tree().Nodes().SelectAll();
+    frame->Fire("MessageDelete"_id);
+    EXPECT_TRUE(Soon([&] { return !Read(12)->record.Live(); }));
+    EXPECT_TRUE(Read(2)->record.Live());
+}
+
 // A slow server may take seconds. Rows that go only then move others under the pointer.
 TEST_F(MessageList, MessagesAreHiddenAsSoonAsTheyAreBeingDeleted) {
     AddNumbered(3);

@@ -90,8 +90,11 @@ std::vector<MessageId> TXTMessages::GetSelectedMessages() const {
     return messages;
 }
 
-bool TXTMessages::IsSelectionGrowing() const {
-    return newestOfPart_ != 0 &&
+bool TXTMessages::IsSelectionChanging() const {
+    // The rows before a new filter stay until it has read all texts.
+    const bool isFiltering = isBuilding_ && !filter_.empty();
+    if (isFiltering && nodes_.SelectedCount() > 1) return true;
+    return (isFiltering || newestOfPart_ != 0) &&
            (!FindLongRanges().empty() || std::ranges::any_of(nodes_.GetSelected(), [this](TreeNode node) {
                return nodes_.IsFullRow(node);
            }));

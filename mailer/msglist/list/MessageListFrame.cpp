@@ -92,7 +92,7 @@ public:
                                    [&](MessageId message) { return message.folder != folder.Number(); });
     }
     void Take(std::function<void(const std::vector<MessageId>&)> use) override {
-        if (!frame_.Model().IsSelectionGrowing()) return use(Messages());
+        if (!frame_.Model().IsSelectionChanging()) return use(Messages());
         // A wait during the drag would block the desktop.
         QTimer::singleShot(0, &frame_, [&frame = frame_, use = std::move(use)] {
             if (const auto messages = frame.TakeSelected(); !messages.empty()) use(messages);
@@ -395,7 +395,7 @@ void TMessageListFrame::PublishSelection() {
 }
 
 bool TMessageListFrame::AwaitSelection() {
-    const auto mustWait = [this] { return model_->IsBusy() && model_->IsSelectionGrowing(); };
+    const auto mustWait = [this] { return model_->IsBusy() && model_->IsSelectionChanging(); };
     if (!mustWait()) return true;
     const QPointer<TMessageListFrame> self(this);
     const std::string messages = MessageCountText(GetCounters().total).toStdString();
@@ -421,7 +421,7 @@ bool TMessageListFrame::AwaitSelection() {
         loop.exec();
     }
     if (form) form->Finish();
-    return self && !model_->IsSelectionGrowing();
+    return self && !model_->IsSelectionChanging();
 }
 
 std::vector<MessageId> TMessageListFrame::TakeSelected() {

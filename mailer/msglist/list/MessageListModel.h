@@ -100,8 +100,9 @@ public:
     // seen them.
     std::vector<MessageId> GetSelectedMessages() const;
     // Whether messages that are not listed yet belong to the selection, which then covers all rows, a long
-    // range or a group of a folder that is still being read.
-    bool IsSelectionGrowing() const;
+    // range or a group of a folder that is still being read. Or a filter that has just been set may take some
+    // of the selected messages out of the list.
+    bool IsSelectionChanging() const;
     // Returns only those whose own rows are selected.
     std::vector<MessageId> GetSelectedRows() const;
     // Returns all messages of the threads that contain a selected row. All mail of one sender or recipient is
