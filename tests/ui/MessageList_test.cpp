@@ -31,6 +31,7 @@
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "store/actions/MailActions.h"
+#include "store/config/Confirmations.h"
 #include "store/folders/FolderIdList.h"
 #include "store/outbox/Outgoing.h"
 #include "support/Modal.h"
@@ -1578,14 +1579,39 @@ TEST_F(MessageList, AGroupIsDeletedOnlyAfterYes) {
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::Subject));
     Add({NewMessage::FromBytes("Subject: No. 2\r\n\r\n.")});
     auto& nodes = frame->Tree().Nodes();
-    for (const char* answer : {"b2", "b1"}) {
+    const std::pair<const char*, bool> cases[] = {{"b2", false}, {"b2", true}, {"b1", false}};
+    for (const auto& [answer, isConversation] : cases) {
         EXPECT_EQ(frame->Model().GetAcceptedCount(), 3u);
         EXPECT_FALSE(frame->Model().IsLeaving(Id(2)));
         nodes.SelectAll();
         WhenOpen([answer](QWidget& question) { WindowHand(question).Click(answer); });
-        frame->Fire("MessageDelete"_id);
+        if (isConversation)
+            frame->Commands().SetInt("ThreadAction"_id, 2); // deletes it
+        else
+            frame->Fire("MessageDelete"_id);
     }
     EXPECT_TRUE(Soon([&] { return SubjectsIn(*inbox).empty(); }));
+}
+
+TEST_F(MessageList, SeveralMessagesAreDeletedFromTheViewerOnlyAfterYes) {
+    ASSERT_TRUE(
+        Confirmations(services->config, services->prompts).SetAsked(Confirmation::DeleteFromPreview, false));
+    AddNumbered(3);
+    frame->SelectMessage(Id(2));
+    ASSERT_TRUE(Soon([&] { return frame->Viewer()->ShownMessage() == Id(2); }));
+    frame->Tree().Nodes().SelectAll();
+    frame->Viewer()->Widget().findChild<QWidget*>("PlainView")->setFocus();
+    WhenOpen([](QWidget& question) { WindowHand(question).Click("b2"); });
+    frame->Fire("MessageDelete"_id);
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 3u);
+
+    // The question about a collapsed conversation tells the number, too, so no other follows.
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    Add({Letter(4, ""), Letter(5, "4")});
+    frame->Tree().Nodes().SelectAll();
+    WhenOpen([](QWidget& question) { WindowHand(question).Click("b1"); });
+    frame->Fire("MessageDelete"_id);
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 0u);
 }
 
 TEST_F(MessageList, AConversationIsNotAllMailOfOneSender) {

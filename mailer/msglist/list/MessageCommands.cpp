@@ -595,21 +595,22 @@ void MessageCommands::DeleteSelected(TProperty& command) {
         command.Id() == "MessageAltDelete"_id || (command.Id() == "MessageDelete"_id && IsShiftHeld());
     const Messages messages = Selected();
     if (messages.empty()) return;
-    const auto& nodes = frame_.Tree().Nodes();
-    if (std::ranges::any_of(nodes.GetSelected(), [&](TreeNode node) { return nodes.IsFullRow(node); })) {
-        if (!Confirmations(services_.config, services_.prompts)
-                 .Confirm(Confirmation::DeleteGroups, Buttons::YesNo))
-            return;
-    } else if (const std::size_t hidden = CountHiddenUnread(messages);
-               hidden > 0 && !AskToConfirm(&frame_,
-                                           FormatText(NamedText::ListDeleteCollapsed,
-                                                      MessageCountText(std::ssize(messages)).toStdString(),
-                                                      FormatCount(hidden)),
-                                           Buttons::YesNo, Answer::No)) {
-        return;
+    bool isConfirmed = false;
+    if (const std::size_t hidden = HasSelectedGroup() ? 0 : CountHiddenUnread(messages); hidden > 0) {
+        isConfirmed = AskToConfirm(
+            &frame_,
+            FormatText(NamedText::ListDeleteCollapsed, MessageCountText(std::ssize(messages)).toStdString(),
+                       FormatCount(hidden)),
+            Buttons::YesNo, Answer::No);
+        if (!isConfirmed) return;
     }
     Delete(messages, alternative,
-           command.Id() == "DelMoveNextMsg"_id && NameId(command.GetInt()) == "prev"_id);
+           command.Id() == "DelMoveNextMsg"_id && NameId(command.GetInt()) == "prev"_id, isConfirmed);
+}
+
+bool MessageCommands::HasSelectedGroup() const {
+    const auto& nodes = frame_.Tree().Nodes();
+    return std::ranges::any_of(nodes.GetSelected(), [&](TreeNode node) { return nodes.IsFullRow(node); });
 }
 
 std::size_t MessageCommands::CountHiddenUnread(const Messages& messages) const {
@@ -622,7 +623,7 @@ std::size_t MessageCommands::CountHiddenUnread(const Messages& messages) const {
     });
 }
 
-void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrevious) {
+void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrevious, bool isConfirmed) {
     TXTMessages& model = frame_.Model();
     const TMLHolders::Holder holder = model.Holder();
     Messages undeleted, parked, deleted;
@@ -637,17 +638,26 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
     if (undeleted.empty() && parked.empty() && deleted.empty()) return;
 
     const MessageView* viewer = frame_.Viewer();
-    const bool isFromViewer = viewer && frame_.Tree().isVisible() &&
+    const bool isFromViewer = !isConfirmed && viewer && frame_.Tree().isVisible() &&
                               frame_.Viewer()->Widget().isAncestorOf(frame_.window()->focusWidget());
     Confirmations confirmations(services_.config, services_.prompts);
+    if (HasSelectedGroup() && !confirmations.Confirm(Confirmation::DeleteGroups, Buttons::YesNo)) return;
     if (!parked.empty()) {
         const Answer answer = confirmations.Ask(Confirmation::DeleteParked, Buttons::YesNoCancel);
         if (answer != Answer::Yes && answer != Answer::No) return;
         if (answer == Answer::No) parked.clear();
     }
-    if (isFromViewer && !confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo)) return;
-
     deleted.insert(deleted.end(), parked.begin(), parked.end());
+    // The viewer shows only one of several selected messages.
+    if (isFromViewer && deleted.size() > 1 && frame_.Tree().Nodes().SelectedCount() > 1) {
+        const std::string count = MessageCountText(std::ssize(deleted)).toStdString();
+        if (!AskToConfirm(&frame_, FormatText(NamedText::ListDeleteSeveral, count), Buttons::YesNo,
+                          Answer::No))
+            return;
+    } else if (isFromViewer && !confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo)) {
+        return;
+    }
+
     const auto how = alternative ? MailActions::DeleteHow::Alternative : MailActions::DeleteHow::AsSet;
     const bool isStarted = RunOnMessages(
         deleted,

@@ -19,8 +19,9 @@ public:
 
     void SetValues(const Messages& messages, const MessageValues& values);
     void ToggleFlag(const ListEntry& message, std::uint32_t flag);
-    // Undeletes the messages that are marked as deleted, and deletes the others.
-    void Delete(Messages messages, bool alternative, bool focusPrevious = false);
+    // Undeletes the messages that are marked as deleted, and deletes the others. `isConfirmed`: the user has
+    // already been asked about them.
+    void Delete(Messages messages, bool alternative, bool focusPrevious = false, bool isConfirmed = false);
     // Makes the selected messages replies to a message, or with none the starts of threads. Asks first.
     void Rethread(MessageId parent);
     // Moves or copies the messages that are not in the target already. In an Outbox, the user's own ones
@@ -65,6 +66,7 @@ private:
     void ToggleTags(TProperty& tags);
     void EditTags(TProperty&);
     void DeleteSelected(TProperty& command);
+    bool HasSelectedGroup() const;
     // Counts those that only a collapsed row represents.
     std::size_t CountHiddenUnread(const Messages& messages) const;
     void MoveOrCopy(TProperty& isCopy);
