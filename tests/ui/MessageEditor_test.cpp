@@ -2543,7 +2543,12 @@ TEST_F(MessageEditor, AsksWhichAccountWritesWhatAnotherProgramWants) {
     for (const std::string wish : {"mailto:club@x.org", "a.txt"}) {
         WhenOpen("UserSelectDlg", [&](QWidget& dialog) {
             EXPECT_TRUE(Soon([&] { return !switches.IsBusy(); })) << "A script would wait for the answer.";
-            dialog.findChild<QComboBox*>("eUser")->setCurrentText("Bob");
+            auto& names = *dialog.findChild<QComboBox*>("eUser");
+            names.setCurrentText("Bob");
+            // The question may appear below the pointer while the user scrolls.
+            QWheelEvent turn({4, 4}, names.mapToGlobal(QPoint(4, 4)), {}, {0, 120}, {}, {}, Qt::NoScrollPhase,
+                             false);
+            QApplication::sendEvent(&names, &turn);
             QTest::keyClick(&dialog, Qt::Key_Return);
         });
         switches.Add({wish}, home.Path(), CommandLineQueue::Origin::OtherStart);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAbstractSpinBox>
 #include <QCheckBox>
 #include <QClipboard>
 #include <QCloseEvent>
@@ -12,6 +13,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QTimer>
+#include <QWheelEvent>
 #include <QWindow>
 
 #include "addrbook/ui/contacts/AddrWindow.h"
@@ -111,6 +113,12 @@ TEST_F(RuleWindows, EveryConditionKindSurvivesTheEditorAndTheClipboard) {
         for (const auto keys : {Qt::NoModifier, Qt::ShiftModifier})
             if (!box->isEditable() && box->objectName() != "cbKind")
                 QTest::keyClick(box, Qt::Key_Space, keys);
+    // The mouse wheel only scrolls.
+    for (QAbstractSpinBox* field : frame.findChildren<QAbstractSpinBox*>()) {
+        QWheelEvent turn({4, 4}, field->mapToGlobal(QPoint(4, 4)), {}, {0, 120}, {}, {}, Qt::NoScrollPhase,
+                         false);
+        QApplication::sendEvent(field, &turn);
+    }
     EXPECT_TRUE(frame.IsModified());
     TMessageFilter rule;
     rule.SetFilterText(frame.GetConditionText());

@@ -13,6 +13,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/shell/TextNames.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer {
 namespace {
@@ -23,6 +24,7 @@ public:
                    const QString& reason)
         : OkCancelDialog(owner, "UserSelectDlg", Lng(NamedText::AccountChoiceSelectAccount)), store_(store) {
         names_->setObjectName("eUser");
+        KeepWheelFromControls(*names_);
         password_->setObjectName("ePassword");
         password_->setEchoMode(QLineEdit::Password);
         mailto_->setObjectName("cbDefMailto");

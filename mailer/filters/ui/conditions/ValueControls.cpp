@@ -20,6 +20,7 @@
 #include "ui/shell/Services.h"
 #include "ui/widgets/ButtonEdit.h"
 #include "ui/widgets/SpinEdit.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::filters {
 
@@ -331,10 +332,13 @@ std::vector<LayoutItem> ParseConditionLayout(std::string_view layout) {
 }
 
 TIFListControl CreateValueControl(const LayoutItem& item, Context context) {
-    for (const auto& kind : kControlKinds)
-        if (std::ranges::count(Split(kind.keywords, ' '), item.kind) > 0)
-            return kind.create(QString::fromStdString(FindNamedText(item.parameter).value_or(item.parameter)),
-                               context);
+    for (const auto& kind : kControlKinds) {
+        if (std::ranges::count(Split(kind.keywords, ' '), item.kind) == 0) continue;
+        TIFListControl control = kind.create(
+            QString::fromStdString(FindNamedText(item.parameter).value_or(item.parameter)), context);
+        KeepWheelFromControls(*control.widget); // It scrolls through the conditions.
+        return control;
+    }
     return {};
 }
 
