@@ -585,9 +585,11 @@ Status Application::OpenDisplay() {
     });
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Listen before the password prompt, so that a second start raises the prompt.
-    const Status listens = instance_->Listen([this](std::vector<std::string> lines) {
-        MainQueue().Post([this, lines = std::move(lines)] { TakeLines(lines); });
-    });
+    const Status listens =
+        instance_->Listen([this](std::vector<std::string> lines, std::shared_ptr<void> caller) {
+            MainQueue().Post(
+                [this, lines = std::move(lines), caller = std::move(caller)] { TakeLines(lines, caller); });
+        });
     if (!listens) LogError("SingleInstance", listens.error().text);
     return {};
 }
@@ -958,7 +960,7 @@ void Application::ShowWindow() {
 }
 
 // Takes the parameters of another instance, which ends them with its working folder and activation token.
-void Application::TakeLines(std::vector<std::string> lines) {
+void Application::TakeLines(std::vector<std::string> lines, const std::shared_ptr<void>& caller) {
     const auto takeLast = [&](std::string_view name) {
         if (lines.empty() || !lines.back().starts_with(name)) return std::string();
         std::string value = lines.back().substr(name.size());
@@ -979,7 +981,7 @@ void Application::TakeLines(std::vector<std::string> lines) {
         return RunSwitch(lines[0]);
     // A plain start raises the window at once, whatever the queue is waiting for.
     const bool isPlain = lines.size() == 1 && (EqualNoCase(lines[0], "/ACTIVATE") || lines[0] == "/OPEN:");
-    if (!isPlain) commandLine_->Add(lines, folder, CommandLineQueue::Origin::OtherStart);
+    if (!isPlain) commandLine_->Add(lines, folder, CommandLineQueue::Origin::OtherStart, caller);
     if (window_ && !isPlain) return;
     if (window_) {
         if (exit_->Pending() == ExitControl::When::IdleWithoutNewMail)

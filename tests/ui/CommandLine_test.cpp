@@ -175,7 +175,8 @@ TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {
         start.setWorkingDirectory(QString::fromStdString(home.Path()));
         start.start(ProgramPath(), {"/IMPORTU=Home;IN=1.eml"});
     }
-    for (QProcess& start : starts) start.waitForFinished(kPatience);
+    for (QProcess& start : starts)
+        EXPECT_TRUE(QTest::qWaitFor([&] { return start.state() == QProcess::NotRunning; }, kPatience));
     EXPECT_TRUE(QTest::qWaitFor([&] { return inbox.GetCounts().total == 50; }, kPatience));
 }
 

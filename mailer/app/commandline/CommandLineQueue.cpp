@@ -37,17 +37,17 @@ std::string_view Unquote(std::string_view text) {
 }
 
 void CommandLineQueue::Add(const std::vector<std::string>& parameters, const fs::path& workingFolder,
-                           Origin origin) {
-    Entry files{{}, workingFolder, origin};
+                           Origin origin, const std::shared_ptr<void>& caller) {
+    Entry files{{}, workingFolder, origin, caller};
     for (const std::string& parameter : parameters) {
         std::error_code ignored;
         const fs::path path = workingFolder / parameter;
         if (fs::is_regular_file(path, ignored))
             files.files.push_back(path);
         else if (!parameter.empty() && fs::is_directory(path, ignored))
-            waiting_.push_back({"/OPEN:" + path.string(), workingFolder, origin});
+            waiting_.push_back({"/OPEN:" + path.string(), workingFolder, origin, caller});
         else
-            waiting_.push_back({parameter, workingFolder, origin});
+            waiting_.push_back({parameter, workingFolder, origin, caller});
     }
     if (!files.files.empty()) waiting_.push_back(std::move(files));
     Schedule();
@@ -110,8 +110,12 @@ Status CommandLineQueue::InsertBatch(std::string_view name) {
     std::vector<Entry> entries;
     for (const std::string_view line : SplitLines(text))
         if (!Trim(line).empty())
-            entries.push_back(
-                {std::string(Trim(line)), current_->workingFolder, current_->origin, {}, batches});
+            entries.push_back({std::string(Trim(line)),
+                               current_->workingFolder,
+                               current_->origin,
+                               current_->caller,
+                               {},
+                               batches});
     waiting_.insert(waiting_.begin(), std::move_iterator(entries.begin()), std::move_iterator(entries.end()));
     Wipe(*bytes);
     return {};

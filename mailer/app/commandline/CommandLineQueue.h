@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -29,8 +30,9 @@ public:
     explicit CommandLineQueue(platform::RequestQueue& mainQueue) : mainQueue_(mainQueue) {}
 
     enum class Origin { ThisStart, OtherStart };
+    // Releases `caller` when all of them have run.
     void Add(const std::vector<std::string>& parameters, const std::filesystem::path& workingFolder,
-             Origin origin);
+             Origin origin, const std::shared_ptr<void>& caller = nullptr);
     // Parameters wait until this is called. The handlers may use the CommandLine functions.
     void Start(Handlers handlers);
 
@@ -54,6 +56,7 @@ private:
         std::string line;
         std::filesystem::path workingFolder;
         Origin origin;
+        std::shared_ptr<void> caller;
         std::vector<std::filesystem::path> files = {};   // If not empty, there is no line.
         std::vector<std::filesystem::path> batches = {}; // The batch files that led to this line.
     };

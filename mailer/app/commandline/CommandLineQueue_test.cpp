@@ -20,9 +20,11 @@ protected:
     std::vector<std::string> Run(const std::vector<std::string>& parameters) {
         std::vector<std::string> events;
         CommandLineQueue queue(main.Queue());
-        queue.Add(parameters, folder.Path(), CommandLineQueue::Origin::ThisStart);
+        const auto caller = std::make_shared<int>();
+        queue.Add(parameters, folder.Path(), CommandLineQueue::Origin::ThisStart, caller);
         queue.Start({.runSwitch =
                          [&](std::string_view line) {
+                             EXPECT_GT(caller.use_count(), 1);
                              if (line == "/THROW") throw std::runtime_error("thrown");
                              if (line == "/SLOW") return queue.Continue([](auto) { return Error("late"); });
                              events.emplace_back(line);
@@ -31,6 +33,7 @@ protected:
                      .failed = [&](const Error& error) { events.push_back(error.text); },
                      .emptied = [] {}});
         EXPECT_TRUE(QTest::qWaitFor([&] { return !queue.IsBusy(); }, 60'000));
+        EXPECT_EQ(caller.use_count(), 1);
         main.Close();
         return events;
     }

@@ -6,6 +6,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <fstream>
@@ -55,6 +56,22 @@ bool ReceiveLines(int socket, std::vector<std::string>& lines) {
 bool IsWaiting(int socket) {
     char next;
     return ::recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
+}
+
+// Returns whether a script may change or delete files afterwards that these lines read or write.
+bool UsesFiles(const std::vector<std::string>& lines) {
+    constexpr std::string_view kSwitches[] = {"/MAIL", "/IMPORT", "/EXPORT", "/LDIF", "/ADD", "/BATCH"};
+    return std::ranges::any_of(lines, [&](const std::string& line) {
+        return std::ranges::any_of(kSwitches, [&](auto name) { return StartsWithNoCase(line, name); });
+    });
+}
+
+// The running program may be asking for the master password, and nobody may be there.
+void WaitUntilClosed(int socket) {
+    constexpr timeval kLongestUnanswered{600, 0};
+    ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &kLongestUnanswered, sizeof kLongestUnanswered);
+    char next;
+    while (::recv(socket, &next, 1, 0) < 0 && errno == EINTR) continue;
 }
 
 // Many computers have the same name, such as "localhost", so a checksum of the machine's id follows.
@@ -140,11 +157,12 @@ bool SingleInstance::HandOver(const std::vector<std::string>& lines, const std::
     const bool taken = ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
                        IsThisUser(socket) && SendAll(socket, message) && ReceiveExactly(socket, answer, 1) &&
                        answer[0] == kTaken;
+    if (taken && UsesFiles(lines)) WaitUntilClosed(socket);
     ::close(socket);
     return taken;
 }
 
-Status SingleInstance::Listen(std::function<void(std::vector<std::string>)> receiver) {
+Status SingleInstance::Listen(Receiver receiver) {
     // Without XDG_RUNTIME_DIR, another user may have created the usual folder first. A later instance reads
     // the path from the lock file.
     if (socketFile_.empty()) {
@@ -176,13 +194,13 @@ void SingleInstance::Serve(std::stop_token stop) {
         if (::poll(waiting, 2, -1) < 0 && errno != EINTR) return;
         const int socket = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
         if (socket < 0) continue;
+        const std::shared_ptr<void> caller(nullptr, [socket](void*) { ::close(socket); });
         LimitWaiting(socket);
         std::vector<std::string> lines;
         if (IsThisUser(socket) && ReceiveLines(socket, lines) && IsWaiting(socket)) {
-            receiver_(std::move(lines));
+            receiver_(std::move(lines), caller);
             SendAll(socket, {&kTaken, 1});
         }
-        ::close(socket);
     }
 }
 

@@ -33,7 +33,8 @@ public:
     SingleInstance& operator=(const SingleInstance&) = delete;
 
     // Waits for an instance that is shutting down, then continues as the first. Returns an error if the lock
-    // is held but its holder does not answer within `patience`.
+    // is held but its holder does not answer within `patience`. If the lines use files, it returns only when
+    // the running program is done with them: a script may write the next person's file under the same name.
     Result<Outcome> Enter(const std::vector<std::string>& lines,
                           std::chrono::milliseconds patience = std::chrono::seconds(30));
 
@@ -45,8 +46,9 @@ public:
     void TakeOver();
 
     // Listens for other instances until Close(). Each one's parameters arrive in one call, on a thread owned
-    // by this object.
-    Status Listen(std::function<void(std::vector<std::string>)> receiver);
+    // by this object. The other instance may wait until `caller` has been released.
+    using Receiver = std::function<void(std::vector<std::string>, std::shared_ptr<void> caller)>;
+    Status Listen(Receiver receiver);
     // Stops listening. The lock is held until this object is destroyed.
     void Close();
 
@@ -60,7 +62,7 @@ private:
     std::string computer_;           // The second line of the lock file.
     std::optional<platform::PrivateFolder> folder_; // if there is no usual one for the socket
     std::optional<platform::FileLock> lock_;
-    std::function<void(std::vector<std::string>)> receiver_;
+    Receiver receiver_;
     int listener_ = -1;
     int wake_[2] = {-1, -1};
     platform::Thread thread_;

@@ -127,7 +127,8 @@ TEST(SingleInstance, TheSecondHandsOverAndALaterOneIsFirst) {
         SingleInstance first(folder.Path());
         ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
         std::promise<std::vector<std::string>> received;
-        ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) { received.set_value(std::move(got)); }));
+        ASSERT_TRUE(
+            first.Listen([&](std::vector<std::string> got, auto) { received.set_value(std::move(got)); }));
         ::setenv("XDG_RUNTIME_DIR", "/elsewhere", 1);
         SingleInstance second(folder.Path());
         ::unsetenv("XDG_RUNTIME_DIR");
@@ -150,7 +151,8 @@ TEST(SingleInstance, IsReachedAlthoughItsDiskWasRemoved) {
     ::unsetenv("XDG_RUNTIME_DIR");
     ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
     std::promise<std::vector<std::string>> received;
-    ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) { received.set_value(std::move(got)); }));
+    ASSERT_TRUE(
+        first.Listen([&](std::vector<std::string> got, auto) { received.set_value(std::move(got)); }));
     std::filesystem::remove(folder / "MAIL/instance.lock");
     ASSERT_EQ(*second.Enter({"/OPEN:a"}), SingleInstance::Outcome::HandedOver);
     EXPECT_EQ(received.get_future().get(), std::vector<std::string>{"/OPEN:a"});
@@ -165,7 +167,7 @@ TEST(SingleInstance, DropsTheLinesOfAnInstanceThatHasGivenUp) {
     ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
     std::vector<std::string> received;
     std::promise<void> isBusy, mayGoOn;
-    ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) {
+    ASSERT_TRUE(first.Listen([&](std::vector<std::string> got, auto) {
         received.push_back(got.at(0));
         if (received.size() > 1) return;
         isBusy.set_value();
@@ -184,6 +186,22 @@ TEST(SingleInstance, DropsTheLinesOfAnInstanceThatHasGivenUp) {
     EXPECT_EQ(done.get(), SingleInstance::Outcome::HandedOver);
     EXPECT_EQ(*third.Enter({"/MAIL3"}), SingleInstance::Outcome::HandedOver);
     EXPECT_EQ(received, (std::vector<std::string>{"/MAIL1", "/MAIL3"}));
+}
+
+// A script may write the next person's file under the same name.
+TEST(SingleInstance, EndsOnlyWhenTheFilesHaveBeenTaken) {
+    const TestFolder folder;
+    ::setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    SingleInstance first(folder / "MAIL"), second(folder / "MAIL");
+    ::unsetenv("XDG_RUNTIME_DIR");
+    ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
+    std::promise<std::shared_ptr<void>> received;
+    ASSERT_TRUE(first.Listen([&](auto, std::shared_ptr<void> caller) { received.set_value(caller); }));
+    auto done = std::async(std::launch::async, [&] { return *second.Enter({"/MAILATTACH=invoice.pdf"}); });
+    std::shared_ptr<void> caller = received.get_future().get();
+    EXPECT_EQ(done.wait_for(100ms), std::future_status::timeout);
+    caller.reset();
+    EXPECT_EQ(done.get(), SingleInstance::Outcome::HandedOver);
 }
 
 TEST(SingleInstance, RemembersTheComputerThatUsesTheFolder) {
@@ -229,7 +247,8 @@ TEST(SingleInstance, IsReachedAlthoughTheUsualFolderBelongsToSomebodyElse) {
     ::unsetenv("XDG_RUNTIME_DIR");
     ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
     std::promise<std::vector<std::string>> received;
-    ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) { received.set_value(std::move(got)); }));
+    ASSERT_TRUE(
+        first.Listen([&](std::vector<std::string> got, auto) { received.set_value(std::move(got)); }));
     EXPECT_EQ(*second.Enter({"/OPEN:a"}), SingleInstance::Outcome::HandedOver);
     EXPECT_EQ(received.get_future().get(), std::vector<std::string>{"/OPEN:a"});
 }
