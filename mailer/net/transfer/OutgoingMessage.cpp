@@ -7,6 +7,7 @@
 #include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/content/AccountSendingHelp.h"
+#include "message/content/Secrecy.h"
 #include "net/transfer/MessageFile.h"
 #include "net/transfer/TextNames.h"
 #include "store/msgbase/Sending.h"
@@ -69,6 +70,17 @@ bool LacksProtection(const TransferContext& context, const SendableForm& form) {
                              (demands & SecurityDemand::Signature && !form.isSigned));
 }
 
+// Returns whether the message is a decrypted copy, which the user may have sent again or moved to the Outbox.
+// One that was redirected has the field, too, but is encrypted anew.
+bool IsReadableSecret(const ByteFile& text, const SendableForm& form) {
+    if (form.isEncrypted || form.isSMime) return false;
+    const std::uint64_t size = std::min<std::uint64_t>(text.Size().ValueOr(0), HeaderBlock::kMaxSize);
+    const std::string start = text.ReadExactly(0, static_cast<std::size_t>(size)).ValueOr({});
+    HeaderBlock header;
+    header.Read(start);
+    return header.Fields().Has(kDecryptedField);
+}
+
 Status SplitIfLarge(const TUser& account, OutgoingMessage& message) {
     const auto limit =
         static_cast<std::uint64_t>(std::max(account.Get(AccountProperty::SplitSize), kSmallestPiece)) * 1024;
@@ -120,7 +132,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());
     lacksProtection = (stored.record.extendedFlags & ExtendedFlag::AwaitsProtection) != 0 ||
-                      LacksProtection(context, *form);
+                      IsReadableSecret(*message.text, *form) || LacksProtection(context, *form);
     if (lacksProtection) return Error(ErrorKind::Refused, GetLng(Text::ThisMessageMustBeSigned));
     if (auto allowed = CheckRules(account, stored, *form); !allowed) return allowed.error();
     if (context.checkForViruses)

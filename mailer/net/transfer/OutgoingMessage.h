@@ -29,7 +29,8 @@ struct OutgoingMessage {
 // Builds the sendable form and checks it against the account's rules. An error of kind Refused means that
 // they forbid the message; an error's detail is a second line for the log. `attachmentFolders` are searched
 // for files that the message only names. `lacksProtection` is set if it is refused because the user or a
-// recipient wants it signed or encrypted; TransferContext::needsProtection then offers it to the user.
+// recipient wants it signed or encrypted, or because it is a decrypted copy; TransferContext::needsProtection
+// then offers it to the user.
 Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TUser& account,
                                         FolderHandle& outbox, const TMailMessage& stored,
                                         const std::vector<std::filesystem::path>& attachmentFolders,

@@ -1847,17 +1847,20 @@ TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {
     EXPECT_NE(office.error.find("is not properly addressed"), std::string::npos) << office.error;
 }
 
-TEST(SmtpJob, SendsNoDraftThatIsStillToBeSignedOrEncrypted) {
+TEST(SmtpJob, SendsNothingThatIsStillToBeSignedOrEncrypted) {
     TestContext test;
     Office office(test);
-    office.Queue(kMail);
-    office.Queue(kMail);
+    const std::string copy = "X-Jox-Decrypted: OpenPGP\r\n" + kMail;
+    for (const std::string& message : {kMail, copy, "Content-Type: application/pkcs7-mime\r\n" + copy})
+        office.Queue(message);
     const Ref<FolderHandle> outbox = office.store.Folders(*office.account).Outbox()->Handle();
     const MessageNumber draft = 1;
     ASSERT_TRUE(
         outbox->OpenBase()->Change({&draft, 1}, {.setExtendedFlags = ExtendedFlag::AwaitsProtection}));
-    EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
-    EXPECT_EQ(GetOutgoingState(*outbox->OpenBase()->GetRecord(draft)), OutgoingState::Draft);
+    const std::string delivery = Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n");
+    EXPECT_EQ(office.Send(kHello + ReplaceAll(delivery, "C:\n", "C: *\nC: *\nC:\n")), "");
+    for (const MessageNumber number : {1, 2})
+        EXPECT_EQ(GetOutgoingState(*outbox->OpenBase()->GetRecord(number)), OutgoingState::Draft);
 }
 
 TEST(SmtpJob, AConnectionThatDiesBeforeTheTextLeavesTheMessageWaiting) {
