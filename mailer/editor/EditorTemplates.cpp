@@ -233,10 +233,10 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     appliedTemplate_ = signatureTemplate_ = ChooseTemplate();
     const templates::TEditorTemplate::Applied applied = Expand(appliedTemplate_, isFirst);
     if (!isFirst) DropFilesOfEarlierTemplate();
-    if (setup_.body)
-        editor_.Body().SetText(QString::fromStdString(*setup_.body));
-    else
+    if (!setup_.body)
         editor_.Body().LoadFromTemplate(applied);
+    else if (isFirst)
+        editor_.Body().SetText(QString::fromStdString(*setup_.body));
     appliedRevision_ = editor_.GetRevision();
     if (!setup_.body) appliedSignature_ = SignatureOf(editor_.Body());
     editor_.DetachInlinePictures();
@@ -291,6 +291,7 @@ std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::st
                                                    const char* original) {
     templates::TPreviewTemplate processor(editor_.Context().templates, Ref(&account), setup_.original,
                                           templates::TPreviewTemplate::Mode::NewMessage);
+    processor.keepsAccount = true;
     processor.state.originalText = original;
     processor.state.keepRichText = false;
     // The draft names the sender of the present account only.
@@ -337,7 +338,7 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
         if (present != *appliedSignature_ || !FindOwnSignature(earlier)) return;
         text = ChooseTemplate();
     } else {
-        // A draft does not tell from which template it was made.
+        // A draft or a copy does not tell from which template it was made.
         constexpr const Property<std::string>* kTemplates[] = {&AccountProperty::NewMessageTemplate,
                                                                &AccountProperty::ReplyTemplate,
                                                                &AccountProperty::ForwardTemplate};
@@ -351,6 +352,7 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     const bool wasUntouched = IsBodyUntouched();
     editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
+    if (setup_.body) return; // The template of a copy is empty.
     appliedSignature_ = SignatureOf(editor_.Body());
     signatureTemplate_ = text;
 }
@@ -367,7 +369,9 @@ void EditorTemplates::AccountChanged(TUser& earlier) {
     own_ = {};
     isAccountChosen_ = true;
     setup_.folder = {};
-    IsBodyUntouched() ? ApplyAgain() : FollowSignature(earlier);
+    const bool wasUntouched = IsBodyUntouched();
+    if (wasUntouched) ApplyAgain();
+    if (!wasUntouched || setup_.body) FollowSignature(earlier);
 }
 
 void EditorTemplates::InsertQuickTemplate(const std::string& text) {

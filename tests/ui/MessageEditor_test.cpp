@@ -763,6 +763,20 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
         EXPECT_EQ(textOf(draft), "Text\n-- \nYour Ann");
         draft.Finish();
         WaitForClose();
+
+        // So does a copy, whether or not its text has been edited.
+        for (const std::string typed : {"", "New "}) {
+            TMsgEditor& copy = Respond(Response::EditAsNew, {Outbox().back().id});
+            copy.Body().InsertText(QString::fromStdString(typed));
+            for (int i = 0; i < 2; ++i) {
+                copy.SetAccount(*work);
+                EXPECT_EQ(textOf(copy), typed + "Text!\n\n-- \nA. Lee\nWork Ltd.");
+                copy.SetAccount(*account);
+                EXPECT_EQ(textOf(copy), typed + "Text!\n\n-- \nAnn at home");
+            }
+            copy.Finish();
+            WaitForClose();
+        }
     }
 }
 
@@ -845,8 +859,14 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountOfAnInsertedTemplate) {
         EXPECT_EQ(&editor.Account(), sales.get());
         EXPECT_EQ(editor.Body().GetText().simplified().toStdString(), "Our prices -- The sales team");
     }
-    // The user has written nothing, so the template of the recipient can still replace the text.
+    // The user may still choose another account.
     services->settings.Set<"Editor/Format">(int(EditorKind::PlainText));
+    TMsgEditor& chosen = Compose({.templateText = "%ACCOUNT='Sales'%CURSOR\r\n-- \r\n%ACCOUNTNAME"});
+    chosen.Focus({});
+    Type(chosen, "Text");
+    chosen.SetAccount(*account);
+    EXPECT_EQ(chosen.Body().GetText().simplified().toStdString(), "Text -- " + account->GetName());
+    // The user has written nothing, so the template of the recipient can still replace the text.
     TMsgEditor& empty = Compose({.folder = Folders().Inbox()->Number()});
     empty.Commands().SetInt("InsertTemplates"_id, 1);
     EXPECT_THAT(empty.Body().GetText().toStdString(), HasSubstr("The sales team"));

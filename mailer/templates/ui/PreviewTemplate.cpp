@@ -29,7 +29,7 @@ TPreviewTemplate::TPreviewTemplate(const TemplateHelp& help, Ref<TUser> account,
 
 TemplateText TPreviewTemplate::ExpandMacro(std::string_view name, TMacroParams& params) {
     if (name == "MSGID" || name == "MODIFYONCE" || name == "TRACKINGNUMBER" || name == "CURSOR" ||
-        name == "LANGUAGE")
+        name == "LANGUAGE" || (keepsAccount && (name == "ACCOUNT" || name == "FOLDER")))
         return {};
     if (const auto mode = FindPgpMimeMacro(name)) {
         pgpMime = mode;

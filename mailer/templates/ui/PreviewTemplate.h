@@ -18,6 +18,8 @@ public:
     TPreviewTemplate(const TemplateHelp& help, Ref<TUser> account, const Ref<TMsgContent>& original,
                      Mode mode);
 
+    // The macros ACCOUNT and FOLDER choose no other account.
+    bool keepsAccount = false;
     // What the template has asked for, besides the values in `state`.
     std::optional<TemplateEditor::PgpMime> pgpMime;
     std::vector<std::string> missingFiles;
