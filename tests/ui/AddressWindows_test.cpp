@@ -417,7 +417,7 @@ TEST_F(AddressWindows, MassMailingWritesToEachPersonOnce) {
     });
     Press(mailer, "bEditTpl");
     EXPECT_THAT(mailer.findChild<QPlainTextEdit*>("ePreview")->toPlainText().toStdString(),
-                HasSubstr("news"));
+                ::testing::AllOf(HasSubstr("From: bob@x.org\n"), HasSubstr("news")));
     WindowHand(mailer).Type("eSubject", "100%CLIPBOARD");
     WhenOpen("ConfirmationDlg", [](QWidget& box) { WindowHand(box).Click("b1"); });
     Press(mailer, "bOK");

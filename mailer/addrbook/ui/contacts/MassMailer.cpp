@@ -172,9 +172,10 @@ void TMassMailer::ShowPreview() {
     processor.SetHeader("To", persons_[row]);
     processor.SetHeader("Subject", subject_->text().toStdString());
     const std::string text = processor.Process(quick->Get(TQTemplate::kText));
-    preview_->setPlainText(
-        Lng(AbMassPreviewHeader, processor.GetHeader("To"), processor.GetHeader("Subject")) + "\n\n" +
-        ToQt(processor.IsHtml() ? html::HtmlToPlainText(text) : text));
+    // The template may have chosen another account.
+    preview_->setPlainText(Lng(AbMassPreviewHeader, processor.GetHeader("From"), processor.GetHeader("To"),
+                               processor.GetHeader("Subject")) +
+                           "\n\n" + ToQt(processor.IsHtml() ? html::HtmlToPlainText(text) : text));
 }
 
 void TMassMailer::ChooseRecipients() {
