@@ -274,6 +274,8 @@ TEST_F(HeaderEditor, ARecipientWhoIsPastedBesideAnotherOneStaysApart) {
         {"An", "Bob <b@b.org>", "n <a@a.org>, c@c.org", "Ann <a@a.org>, Bob <b@b.org>, c@c.org"},
         {"a@a", "b@b.org", ".org", "a@a.org, b@b.org"},
         {"", "Bob <b@b.org>", "Ann <a@a.org>, c@c.org", "Bob <b@b.org>, c@c.org", 13},
+        {"c@c.org, An", "b@b.org", "n <a@a.org>", "c@c.org, b@b.org", 11}, // over a proposal
+        {"a", "@b.org", "nn@a.org", "a@b.org", 8},
         // Sending asks about these.
         {"", "Bob <b@b.org>", "Ann <a@a.org>", "Bob <b@b.org> <a@a.org>", 3},
         {"c@c.org, ", "b@b.org", "Ann Lee <a@a.org>", "c@c.org, b@b.org Lee <a@a.org>", 3},

@@ -78,7 +78,10 @@ TextSpan TXTRichTextEditor::Selection() const {
     return {textCursor().selectionStart(), textCursor().selectionEnd()};
 }
 
-void TXTRichTextEditor::SetSelection(int start, int end) { setTextCursor(CursorOf({start, end})); }
+void TXTRichTextEditor::SetSelection(int start, int end) {
+    setTextCursor(CursorOf({start, end}));
+    proposed_ = Selection();
+}
 
 void TXTRichTextEditor::MarkError(TextSpan span) {
     SetSelection(span.start, span.start);
@@ -136,6 +139,9 @@ void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
         if (place.IsEmpty() && place.start > other.start && hasAddress &&
             HasAddress(Text().mid(other.start, other.end - other.start)))
             SetSelection(other.end, other.end);
+        // The letters for which a recipient was proposed are no part of the address that is pasted instead.
+        if (!place.IsEmpty() && place == proposed_ && place.end == other.end && hasAddress)
+            SetSelection(other.start, other.end);
         const bool replacesPart = !place.IsEmpty() && rest.start < place.end && place.end < rest.end;
         // An address between the quotes of a name would get no mail.
         if (replacesPart && hasAddress) SelectQuotedName();

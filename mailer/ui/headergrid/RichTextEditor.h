@@ -56,6 +56,7 @@ private:
     const bool isAddressList_;
     ValueLayout* layout_;
     TextSpan hotLink_;
+    TextSpan proposed_; // The last selection that the user has not made, such as the end of a completion.
 };
 
 }
