@@ -125,9 +125,15 @@ public:
     // `others` are the windows that must not get its keys.
     WayBack(QWidget& window, Windows others) : QObject(&window), window_(window), others_(std::move(others)) {
         others_.removeOne(window.windowHandle());
-        QTimer::singleShot(kReturnTime, this, &QObject::deleteLater);
+        end_.setSingleShot(true);
+        connect(&end_, &QTimer::timeout, this, &QObject::deleteLater);
+        end_.start(kReturnTime);
         newest_ = this;
     }
+
+    // As long as the user goes on typing, this window gets the keys, and asks for the focus after each. GNOME
+    // refuses it under Wayland if another key is pressed before it gets the request.
+    void KeepAsking() { keepsAsking_ = true; }
 
     // The keys that arrive in other windows meanwhile are meant for neither of them.
     void DropKeys() { dropsKeys_ = true; }
@@ -161,6 +167,10 @@ public:
         QWindow* target = newest_->window_.windowHandle();
         SetActive(*target); // Otherwise Tab would not lead from one field to the next.
         QCoreApplication::sendEvent(target, copy.get());
+        if (IsMistaken(&window) && newest_->keepsAsking_) {
+            newest_->end_.start();
+            newest_->window_.activateWindow();
+        }
         return true;
     }
     // Returns whether the window has got the focus, or none has, while another one is about to get it.
@@ -177,7 +187,8 @@ private:
     static inline QPointer<WayBack> newest_;
     QWidget& window_;
     Windows others_;
-    bool hasInsisted_ = false, dropsKeys_ = false;
+    QTimer end_;
+    bool hasInsisted_ = false, dropsKeys_ = false, keepsAsking_ = false;
 };
 
 // The keys for a window that is still being prepared; see KeepKeys.
@@ -764,6 +775,7 @@ void PassKeysTo(QWidget& window) {
         if (focused == opened) delete way;
     });
     if (WindowsMayChoosePlace()) return;
+    way->KeepAsking();
     // GNOME leaves a new window behind if a key has reached the earlier one meanwhile.
     QTimer::singleShot(kActivationTime, way, [way] {
         // Without a focus, the user has turned to another program.
