@@ -1238,15 +1238,29 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
     EXPECT_EQ(clicks, 1);
 
-    // A list of suggestions closes at the first click, too.
-    above.setWindowFlags(Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
-    above.show();
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&above));
-    QApplication::setDoubleClickInterval(10'000);
-    for (QWidget* each : std::initializer_list<QWidget*>{&above, &below})
-        QTest::mouseClick(each->windowHandle(), Qt::LeftButton);
-    EXPECT_TRUE(above.isHidden());
-    EXPECT_EQ(clicks, 1);
+    // A list of suggestions and a calendar close at the first click, too. But a calendar may have covered the
+    // button that is meant next.
+    for (const bool isCalendar : {false, true}) {
+        above.setWindowFlags(isCalendar ? Qt::Popup : Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
+        above.show();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(&above));
+        QApplication::setDoubleClickInterval(isCalendar ? 0 : 10'000);
+        for (QWidget* each : std::initializer_list<QWidget*>{&above, &below})
+            QTest::mouseClick(each->windowHandle(), Qt::LeftButton);
+        EXPECT_TRUE(above.isHidden());
+        EXPECT_EQ(clicks, isCalendar ? 2 : 1);
+    }
+
+    // After a menu, the user may click slowly.
+    QMenu menu;
+    menu.addAction(QStringLiteral("Undo"));
+    menu.popup(below.mapToGlobal(QPoint(50, 50)));
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&menu));
+    const QPoint entry = menu.rect().center();
+    QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, entry);
+    EXPECT_TRUE(menu.isHidden());
+    QTest::mouseClick(below.windowHandle(), Qt::LeftButton, {}, below.mapFromGlobal(menu.mapToGlobal(entry)));
+    EXPECT_EQ(clicks, 2);
 
     // Saving may take long, and the user clicks again as the window closes, or a little later.
     above.setWindowFlags(Qt::Window);
@@ -1259,7 +1273,7 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     above.hide();
     QApplication::setDoubleClickInterval(0);
     QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
-    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(clicks, 2);
     QApplication::setDoubleClickInterval(interval);
 }
 

@@ -185,8 +185,10 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     const Qt::WindowType type = window.type();
     // The first click of a double click closes a list of suggestions.
     const bool isList = type == Qt::ToolTip && window.flags().testFlag(Qt::WindowDoesNotAcceptFocus);
-    // A click beside a menu closes it, and then reaches the window below.
-    if (type == Qt::Popup || (type == Qt::ToolTip && !isList)) return false;
+    // A click beside a menu closes it, and then reaches the window below. One in it chooses an entry.
+    const bool isMenu = type == Qt::Popup;
+    if (isMenu && !QRect(QPoint(), window.size()).contains(event.position().toPoint())) return false;
+    if (type == Qt::ToolTip && !isList) return false;
     const QStyleHints& hints = *QGuiApplication::styleHints();
     // Under Wayland, positions in different windows cannot be compared. There, the mouse has moved if it is
     // no longer where it entered this window.
@@ -203,10 +205,14 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     const bool isSamePlace = (place - (isGlobal ? clickedPlace_ : enteredPlace_)).manhattanLength() <= slip;
     const bool isSoon = event.timestamp() - clickedAt_ < static_cast<quint64>(pause) ||
                         (sinceClosed_.isValid() && sinceClosed_.elapsed() < afterClosing);
-    isStrayClick_ = !isList && clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
-    if (!isStrayClick_) clickedIn_ = &window; // A third click is not meant for this window either.
+    isStrayClick_ = !isList && !isMenu && clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
+    if (!isStrayClick_) { // Otherwise, a third click is not meant for this window either.
+        clickedIn_ = &window;
+        sinceClosed_.invalidate();
+    }
     clickedAt_ = event.timestamp();
     clickedPlace_ = place;
+    if (isStrayClick_) ReturnToOpened();
     return isStrayClick_;
 }
 
@@ -251,9 +257,11 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::Hide:
             if (!watched->isWindowType()) return false;
             std::erase_if(newcomers_, [&](const Newcomer& each) { return each.window == watched; });
-            // An editor is disabled while its message is being saved and sent.
+            // An editor is disabled while its message is being saved and sent. A menu closes at once. So does
+            // a calendar, but it may have covered the "OK" that is meant next.
             if (const QWidget* widget = WidgetOf(static_cast<const QWindow*>(watched));
-                watched == clickedIn_ && widget && !widget->isEnabled())
+                watched == clickedIn_ && widget &&
+                (!widget->isEnabled() || qobject_cast<const QMenu*>(widget)))
                 sinceClosed_.start();
             return false;
         case QEvent::ShortcutOverride:

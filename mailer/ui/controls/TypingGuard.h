@@ -23,7 +23,7 @@ namespace mailer {
 //
 // It also ignores the second click of a double click if the first one has brought up or closed a window,
 // because that click was not meant for what is below the mouse now. The same holds for a click just after an
-// editor has closed, because the user may click slowly, or saving the message may have taken long.
+// editor or a menu has closed, because the user may click slowly, or saving the message may have taken long.
 //
 // There is one for each QApplication, which owns it. Main thread only.
 class TypingGuard final : public QObject {
