@@ -100,6 +100,7 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         {"dd.MM.yyyy", "13.05.2027", "13.05.2027"},
         {"M/d/yyyy", "5/13/2027", "5/13/2027"},
         {"M/d/yyyy", "2/5/27", "2/5/2027"},
+        {"M/d/yyyy", "12\t24\t2027", "12/24/2027"},
         {"dd.MM.yyyy", "5.2.20", "05.02.2020"},
         {"dd.MM.yyyy", "5.2.85", "05.02.1985"},
         {"dd.MM.yyyy", "5/2/2027", "05.02.2027"},
@@ -134,6 +135,38 @@ TEST(DateFields, TakeAWholeYearAgainAfterAClick) {
         QTest::keyClicks(&field, year);
     }
     EXPECT_EQ(field.text(), "02.01.2028");
+}
+
+TEST(DateFields, TakeAWholeDateWhereverTheUserHasClicked) {
+    WatchDateFields();
+    const struct {
+        const char *format, *typed, *shown;
+    } cases[] = {
+        {"dd.MM.yyyy", "05.02.2027", "05.02.2027"}, {"dd.MM.yyyy", "28.2.27", "28.02.2027"},
+        {"d. M. yyyy", "5. 3. 2027", "5. 3. 2027"}, {"M/d/yyyy", "2/5/2027", "2/5/2027"},
+        {"yyyy-MM-dd", "2027-02-05", "2027-02-05"}, {"HH:mm", "07:30", "07:30"},
+        {"h:mm AP", "9:30 pm", "9:30 PM"},
+    };
+    for (const auto& c : cases)
+        for (int section = 0; section < (c.format[0] == 'H' ? 2 : 3); ++section) {
+            QDateTimeEdit field(QDateTime(QDate(2026, 1, 2), QTime(18, 45)));
+            field.setDisplayFormat(c.format);
+            field.show();
+            field.setSelectedSection(field.sectionAt(section));
+            QTest::keyClicks(&field, c.typed);
+            QTest::keyClick(&field, Qt::Key_Return);
+            EXPECT_EQ(field.text(), c.shown) << c.typed << " from part " << section;
+        }
+}
+
+TEST(DateFields, TakeASinglePartWithTheSeparatorThatEndsEachDate) {
+    WatchDateFields();
+    QDateTimeEdit field(QDate(2026, 1, 2));
+    field.setDisplayFormat("yyyy. MM. dd.");
+    field.show();
+    field.setSelectedSection(QDateTimeEdit::DaySection);
+    QTest::keyClicks(&field, "27.");
+    EXPECT_EQ(field.text(), "2026. 01. 27.");
 }
 
 TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {

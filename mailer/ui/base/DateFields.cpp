@@ -8,6 +8,7 @@
 #include <QPointer>
 #include <QRegularExpression>
 #include <algorithm>
+#include <utility>
 
 namespace mailer {
 
@@ -31,6 +32,7 @@ protected:
         if (event->type() == QEvent::FocusOut)
             if (auto* field = qobject_cast<QDateTimeEdit*>(watched)) Finish(*field);
         if (event->type() == QEvent::Wheel) typedDay_.clear();
+        if (event->type() == QEvent::MouseButtonPress) typed_.clear();
         if (event->type() == QEvent::MouseButtonRelease)
             if (auto* line = qobject_cast<QLineEdit*>(watched); line && !line->hasSelectedText())
                 if (auto* field = qobject_cast<QDateTimeEdit*>(line->parent()))
@@ -89,6 +91,27 @@ private:
         CompleteYear(field, field.sectionText(QDateTimeEdit::YearSection));
         RestoreDay(field);
         typedDay_.clear();
+        typed_.clear();
+    }
+
+    // Many users click at the end of the field and type a whole date. A separator after the last part shows
+    // that, and then all that was typed belongs to the first parts. Returns true if it does.
+    bool BeginAgain(QDateTimeEdit& field) {
+        const auto isNoDigit = [](QChar c) { return !c.isDigit(); };
+        const auto digits = std::find_if(typed_.rbegin() + 1, typed_.rend(), isNoDigit) - typed_.rbegin() - 1;
+        const bool isYear = field.currentSection() == QDateTimeEdit::YearSection;
+        const bool endsAnyDate = field.displayFormat().back().isPunct(); // "2027. 02. 05."
+        if (firstSection_ == 0 || digits == 0 || (isYear && digits > 2) || endsAnyDate) return false;
+        const QString typed = std::exchange(typed_, {});
+        field_ = nullptr;
+        typedDay_.clear();
+        field.setDateTime(before_);
+        field.setSelectedSection(field.sectionAt(0));
+        for (const QChar each : typed) {
+            QKeyEvent press(QEvent::KeyPress, each.unicode(), {}, each);
+            QCoreApplication::sendEvent(&field, &press);
+        }
+        return true;
     }
 
     // Returns true if the field must not get the key.
@@ -97,9 +120,16 @@ private:
         if (key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock) return false;
         const QString text = key.text(), year = field.sectionText(QDateTimeEdit::YearSection);
         if (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter) Finish(field);
+        // Qt may have moved to the next part by itself. Tab would skip that one, and a day become a year.
+        if (key.key() == Qt::Key_Tab && field_ == &field && lastKey_.isDigit() &&
+            field.currentSectionIndex() > section_) {
+            lastKey_ = QChar::Tabulation;
+            return true;
+        }
         if (text.isEmpty() || !text[0].isPrint()) {
             field_ = nullptr;
             typedDay_.clear();
+            typed_.clear();
             return false;
         }
         const auto* line = field.findChild<const QLineEdit*>();
@@ -113,7 +143,15 @@ private:
         field_ = &field;
         lastKey_ = text[0];
         section_ = section;
+        if (typed_.isEmpty()) {
+            firstSection_ = section;
+            before_ = field.dateTime();
+        }
+        typed_ += text[0];
         if (belongsToSeparator) return true;
+        const int end = field.sectionCount() - 1; // AM or PM takes no digits.
+        const int last = end - (field.sectionAt(end) == QDateTimeEdit::AmPmSection);
+        if (text[0].isPunct() && section - hasAdvanced >= last && BeginAgain(field)) return true;
         if (isDigit && TakeDay(field, text, hasAdvanced)) return true;
         if (!isDigit)
             CompleteYear(field, year);
@@ -132,6 +170,9 @@ private:
     QChar lastKey_;
     int section_ = 0;
     QString typedDay_;
+    QString typed_;        // since the last click or other key
+    int firstSection_ = 0; // where that began
+    QDateTime before_;
 };
 
 }
