@@ -1188,10 +1188,20 @@ TEST_F(MessageEditor, AsksBeforeSendingOnceMoreWhatMayHaveArrived) {
     EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
 }
 
-TEST_F(MessageEditor, SendingLaterWithoutATimeSendsNothing) {
+TEST_F(MessageEditor, SendingLaterWithoutATimeToComeSendsNothing) {
     TMsgEditor& editor = Compose();
     WhenOpen("FmMessageDelay", [](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
     Run(editor, "MsgDelayUserSave"_id);
+    std::string warning;
+    WhenOpen("FmMessageDelay", [&](QWidget& dialog) {
+        static_cast<TFmMessageDelay&>(dialog).SetValue("5-Feb-2020 09:00");
+        AnswerNext("b1", &warning);
+        WindowHand(dialog).Click("bOK");
+        EXPECT_TRUE(dialog.isVisible());
+        dialog.close();
+    });
+    Run(editor, "MsgDelayUserSave"_id);
+    EXPECT_THAT(warning, HasSubstr("2020"));
     EXPECT_FALSE(editor.Storing().Session().IsBusy());
     EXPECT_THAT(Outbox(), IsEmpty());
 }

@@ -145,7 +145,18 @@ QLineEdit& TFmMessageDelay::AddDescription(const QString& caption) {
     static_cast<QFormLayout*>(layout())->insertRow(0, caption, field);
     setTabOrder(more_, field);
     field->setFocus();
+    isKept_ = true;
     return *field;
+}
+
+// The message would leave at once, although only the year may be mistyped.
+void TFmMessageDelay::accept() {
+    const QDateTime now = Now(), due = GetDueTime(now);
+    if (isKept_ || due.secsTo(now) < 60) return QDialog::accept();
+    ShowMessage(this,
+                Lng(Text::EventPassed, locale().toString(due.date(), QLocale::LongFormat) + u' ' +
+                                           locale().toString(due.time(), TimeFormat())),
+                PromptIcon::Warning);
 }
 
 bool TFmMessageDelay::ShowsDetails() const { return !details_->isHidden(); }
@@ -185,11 +196,15 @@ std::string TFmMessageDelay::GetValue() const {
 
 void TFmMessageDelay::TakeMacro() { SetValue(macro_->text().section(u'"', 1, 1).toStdString()); }
 
-QString TFmMessageDelay::Describe(QString pattern, const QDateTime& finished) const {
+QDateTime TFmMessageDelay::GetDueTime(const QDateTime& finished) const {
     const local_seconds local =
         DelayToDateTime(GetValue(), local_days(DateOf(finished.date())) + TimeOf(finished.time()));
     const local_days day = floor<days>(local);
-    const QDateTime due = std::max(QDateTime(ToQDate(year_month_day(day)), ToQTime(local - day)), finished);
+    return QDateTime(ToQDate(year_month_day(day)), ToQTime(local - day));
+}
+
+QString TFmMessageDelay::Describe(QString pattern, const QDateTime& finished) const {
+    const QDateTime due = std::max(GetDueTime(finished), finished);
     for (const auto& [number, time] : {std::pair(u'1', finished), {u'2', due}}) {
         pattern.replace(QStringLiteral("%d") + number, locale().toString(time.date(), QLocale::LongFormat));
         pattern.replace(QStringLiteral("%t") + number, locale().toString(time.time(), TimeFormat()));

@@ -25,7 +25,7 @@ class TFmMessageDelay final : public QDialog {
 public:
     TFmMessageDelay(QWidget* owner, const platform::Clock& clock);
 
-    // Adds a first row for the name under which the value is kept.
+    // Adds a first row for the name under which the value is kept. Its time may have passed today.
     QLineEdit& AddDescription(const QString& caption);
     // An invalid value changes nothing.
     void SetValue(std::string_view value);
@@ -33,6 +33,8 @@ public:
     // The template macro and the test moment, which the button "More" shows.
     void ShowDetails(bool areShown);
     bool ShowsDetails() const;
+
+    void accept() override;
 
 private:
     struct Count {
@@ -43,6 +45,8 @@ private:
     QDateTime Now() const;
     void Refresh();
     void TakeMacro();
+    // When a message that is finished at this time is due, which may be earlier.
+    QDateTime GetDueTime(const QDateTime& finished) const;
     QString Describe(QString pattern, const QDateTime& finished) const;
 
     const platform::Clock& clock_;
@@ -53,6 +57,7 @@ private:
     QLineEdit* macro_;
     QWidget* details_;
     QPushButton* more_;
+    bool isKept_ = false;
 };
 
 // Returns nothing if the user cancels.
