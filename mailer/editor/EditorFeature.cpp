@@ -167,7 +167,12 @@ bool EditorFeature::AskBeforeExit() {
         if (action == Action::DeleteCopy) toDelete.push_back(editor);
     }
     if (!SaveAll(toSave, true)) return false;
-    for (TMsgEditor* editor : toDrop) editor->Storing().RemoveUnsavedFile();
+    for (TMsgEditor* editor : toDrop) {
+        // Who closes the program just after sending has not read it above the message.
+        if (const std::string problem = editor->Storing().WhyNotSent(); !problem.empty())
+            TellUser(editor->Account().GetName() + ": " + editor->GetDraft().Get("Subject") + "\n" + problem);
+        editor->Storing().RemoveUnsavedFile();
+    }
     for (TMsgEditor* editor : toDelete) editor->Storing().Session().DeleteStoredCopy();
     for (TMsgEditor* editor : LiveEditors()) editor->Finish();
     return true;

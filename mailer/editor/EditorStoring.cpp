@@ -85,6 +85,12 @@ const TMailFolder* OutboxOf(const TMsgEditor& editor) {
     return isThere ? store.Folders(editor.Account()).Outbox() : nullptr;
 }
 
+std::string DescribeRefusal(const DraftSession& session) {
+    return FormatText(
+        session.GetSendFailure().mayHaveArrived ? NamedText::EdNotSent : NamedText::EdSentToNobody,
+        session.GetError().text);
+}
+
 // Pictures in the text count, too.
 bool HasLargeAttachments(const TMsgEditor& editor) {
     constexpr std::uint64_t kLarge = 1 << 20;
@@ -173,6 +179,11 @@ bool EditorStoring::Differs(const Version& version) const {
 }
 
 bool EditorStoring::IsModified() const { return Differs(saved_); }
+
+std::string EditorStoring::WhyNotSent() const {
+    const bool isRefused = session_->GetState() == State::Failed && session_->StoredCopy().folder;
+    return isRefused && !IsModified() ? DescribeRefusal(*session_) : std::string();
+}
 
 bool EditorStoring::KeepsMessage() const {
     return session_->StoredCopy().folder || session_->GetState() == State::Sent;
@@ -474,8 +485,7 @@ void EditorStoring::Failed() {
             if (isRefused(item))
                 editor_.Header().ShowRefused(QLatin1String(field), QString::fromStdString(item.GetAddress()));
     if (isWaiting_) return editor_.ComeBack();
-    ShowFailure(Error(
-        FormatText(failure.mayHaveArrived ? NamedText::EdNotSent : NamedText::EdSentToNobody, error.text)));
+    ShowFailure(Error(DescribeRefusal(*session_)));
     reportedFailure_.clear(); // The message is saved.
 }
 

@@ -31,6 +31,8 @@ public:
     DraftSession& Session() const { return *session_; }
     // Why the last attempt to store or send failed; empty after a success.
     const std::string& LastFailure() const { return reportedFailure_; }
+    // Why the message has not left the Outbox; empty if it was changed or stored since.
+    std::string WhyNotSent() const;
     // Whether a stored or sent message remains after closing.
     bool KeepsMessage() const;
 

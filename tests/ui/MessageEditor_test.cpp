@@ -442,6 +442,20 @@ TEST_F(MessageEditor, AMessageThatWasNotSentStaysBehindTheNextOne) {
     EXPECT_THAT(second.Body().GetText().toStdString(), HasSubstr("x"));
 }
 
+// Otherwise nobody would learn it who closes the program just after sending.
+TEST_F(MessageEditor, TheExitTellsWhatWasNotSent) {
+    const net::testing::ScriptedServer server("S: 220 ready\nC: EHLO\nS: 421 Too busy\n");
+    account->Set(AccountProperty::SmtpHost, "127.0.0.1");
+    account->Set(AccountProperty::SmtpPort, server.Port());
+    account->Set(AccountProperty::SendConnection, 0);
+    TMsgEditor& editor = Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}});
+    Run(editor, "Send"_id);
+    ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); }));
+    TakeNotices();
+    EXPECT_TRUE(services->interfaces.Find<EditorFeature>()->PrepareExit(true));
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr(": Hi\nThe message was not sent")));
+}
+
 TEST_F(MessageEditor, AsksBeforeSendingToAnIncompleteAddress) {
     TMsgEditor& editor = Compose({.fields = {{"To", "carla@x.org"},
                                              {"CC", "\"Friends\" <LIST>, carla, Ann <a@x.org> b@x.org"},
