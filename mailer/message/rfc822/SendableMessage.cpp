@@ -135,8 +135,9 @@ private:
 
     Status WriteHeader() {
         const HeaderFields fields = root_.Headers();
-        const bool isLate = options_.isLate && resentFields_ == 0 && !MayNameItsTime();
-        const bool waited = fields.Has("X-Jox-Delay") || fields.Has("X-Jox-Delay-Event") || isLate;
+        const bool isLate = options_.isLate && resentFields_ == 0;
+        const bool waited =
+            (fields.Has("X-Jox-Delay") || fields.Has("X-Jox-Delay-Event") || isLate) && !MayNameItsTime();
         HeaderWriter writer(charset_, options_.headerEncoding);
         std::string header;
         bool written[3] = {};

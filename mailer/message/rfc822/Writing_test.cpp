@@ -159,6 +159,7 @@ TEST_F(Sendable, GetsANewDateIfItLeavesLate) {
     EXPECT_THAT(sent_, HasSubstr("\r\nDate: Thu, 1 Jan 1970 "));
     for (const std::string& other :
          {"Resent-To: c@x.y\r\n" + message, "Content-Type: application/pkcs7-mime\r\n" + message,
+          "X-Jox-Delay: 1d\r\nContent-Type: application/pkcs7-mime\r\n" + message,
           std::string(message).replace(message.find("text"), 4, "-----BEGIN PGP SIGNED MESSAGE-----")}) {
         ASSERT_TRUE(Send(other, late));
         EXPECT_THAT(sent_, HasSubstr("\r\nDate: 1 Jan 2000 "));
