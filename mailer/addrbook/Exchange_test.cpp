@@ -40,9 +40,9 @@ protected:
         StringInput input(text);
         return *ImportLdif(input, *book, options);
     }
-    static ImportReport Cards(const BookPtr& book, std::string_view text) {
+    static ImportReport Cards(const BookPtr& book, std::string_view text, const ImportOptions& options = {}) {
         StringInput input(text);
-        return *ImportVCards(input, *book);
+        return *ImportVCards(input, *book, options);
     }
     static std::vector<Contact> ContactsOf(const BookPtr& book) {
         std::vector<Contact> contacts;
@@ -179,6 +179,32 @@ TEST_F(Exchange, ACardKeepsWhatItLacks) {
         EXPECT_EQ(ContactsOf(book_)[0]->GetField(code), contact.GetField(code));
     for (int code = Field::FirstStored; code <= Field::LastStored; ++code)
         EXPECT_EQ(ContactsOf(book_)[0]->GetField(code), contact.GetField(code)) << code;
+}
+
+TEST_F(Exchange, AnOldCardOrATableOnlyAddsWhatAContactLacks) {
+    TAddressItem contact("Ann Lee", "ann@x.org");
+    contact.SetField(Field::Mobile, "corrected");
+    contact.SetField(Field::HomeCity, "Bonn");
+    ASSERT_TRUE(book_->AddItem(contact));
+    const std::string card =
+        "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:old@x.org\nEMAIL;PREF:ann@x.org\nTEL;CELL:123\n"
+        "ADR;HOME:;;Street;Berlin\nNOTE:note\n";
+    Cards(book_, card + "REV:20200101T000000Z\nEND:VCARD\n");
+    Cards(book_, card + "END:VCARD\n", {.written = test_.clock.NowSeconds() - std::chrono::days(9)});
+    TAddressItem row("Ann Lee", "ann@x.org");
+    row.SetField(Field::Company, "Club");
+    ASSERT_TRUE(ImportContacts({row}, *book_));
+
+    ASSERT_EQ(ContactsOf(book_).size(), 1u);
+    const Contact found = ContactsOf(book_)[0];
+    const std::pair<int, const char*> expected[] = {{Field::Mobile, "corrected"},
+                                                    {Field::HomeCity, "Bonn"},
+                                                    {Field::HomeStreet, ""},
+                                                    {Field::Notes, "note"},
+                                                    {Field::Company, "Club"},
+                                                    {Field::Email, "ann@x.org"},
+                                                    {Field::Addresses, "ann@x.org\r\nold@x.org\r\n"}};
+    for (const auto& [code, text] : expected) EXPECT_EQ(found->GetField(code), text) << code;
 }
 
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {

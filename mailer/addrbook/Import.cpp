@@ -40,8 +40,9 @@ std::vector<int> FilledFields(const TAddressItem& card) {
     return codes;
 }
 
-// Returns the stored contact with what the card has. Other programs write only the fields that they know.
-TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card) {
+// Returns the stored contact with what the card has. Other programs write only the fields that they know. If
+// the card is not newer, it only adds what the contact lacks.
+TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool isNewer) {
     using namespace Field;
     // Fields that are replaced together.
     static const std::vector<int> kWholes[] = {
@@ -55,20 +56,23 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card) {
     };
     TAddressItem contact = stored;
     for (int filled : FilledFields(card)) {
-        contact.SetField(filled, card.Text(filled));
+        std::vector<int> codes{filled};
         for (const std::vector<int>& whole : kWholes)
-            if (std::ranges::count(whole, filled) > 0)
-                for (int code : whole) contact.SetField(code, card.Text(code));
+            if (std::ranges::count(whole, filled) > 0) codes = whole;
+        if (isNewer || std::ranges::all_of(codes, [&](int code) { return stored.Text(code).empty(); }))
+            for (int code : codes) contact.SetField(code, card.Text(code));
     }
-    if (card.GetGender() != addrbook::Gender::None) contact.SetGender(card.GetGender());
-    contact.photo.pending = card.photo.pending;
+    if (card.GetGender() != addrbook::Gender::None &&
+        (isNewer || stored.GetGender() == addrbook::Gender::None))
+        contact.SetGender(card.GetGender());
+    if (isNewer || !stored.HasPhoto()) contact.photo.pending = card.photo.pending;
 
     const auto has = [](const TAddressItem& item, const std::string& address) {
         return std::ranges::count(item.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
     };
     for (const std::string& address : card.Addresses())
         if (!has(contact, address)) contact.AddAddress(address);
-    if (has(card, stored.GetDefaultAddress())) contact.SetDefaultAddress(card.GetDefaultAddress());
+    if (isNewer && has(card, stored.GetDefaultAddress())) contact.SetDefaultAddress(card.GetDefaultAddress());
     return contact;
 }
 
@@ -175,10 +179,13 @@ private:
             const auto added = edit_.AddItem(std::move(contact));
             if (!added) return added.error();
             id = *added;
-        } else if (contact.modified > match->modified + tolerance) {
-            ++report_.newer;
-            if (!options_.onlyAdds)
-                if (auto taken = TakeOver(*match, std::move(contact), record.certificates); !taken)
+        } else {
+            const bool isNewer = contact.modified > match->modified + tolerance;
+            report_.newer += isNewer;
+            // Without an address, an older record may be another person of that name.
+            const bool adds = format_ == Format::VCard && !contact.Addresses().empty();
+            if (!options_.onlyAdds && (isNewer || adds))
+                if (auto taken = TakeOver(*match, std::move(contact), record.certificates, isNewer); !taken)
                     return taken;
         }
         report_.merged += match != nullptr;
@@ -258,10 +265,10 @@ private:
 
     // Gives the stored contact the imported fields. What the format cannot carry stays as it is.
     Status TakeOver(const TAddressItem& stored, TAddressItem contact,
-                    const std::vector<std::string>& certificates) {
+                    const std::vector<std::string>& certificates, bool isNewer) {
         using namespace Field;
         if (format_ == Format::VCard) {
-            contact = Complete(stored, contact);
+            contact = Complete(stored, contact, isNewer);
         } else {
             for (int code = FirstStored; code <= LastStored; ++code)
                 if (code == DisplayStyle || code == Option || code >= PhotoLink ||
@@ -356,7 +363,7 @@ Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const 
         Status status;
         ParseVCards(text, [&](TvCard&& card) {
             if (!(status = importer.Count())) return false;
-            TAddressItem contact = card.ToItem(edit.Now());
+            TAddressItem contact = card.ToItem(std::min(edit.Now(), options.written));
             if (!card.valid || contact.IsSameContent({}))
                 ++report.failed;
             else

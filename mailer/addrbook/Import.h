@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <string>
@@ -28,6 +29,8 @@ struct ImportOptions {
     MembersBefore* membersBefore = nullptr;
     // Contacts and groups that the book has already stay as they are.
     bool onlyAdds = false;
+    // When the input was written. A card that names no time is as old as that.
+    std::chrono::sys_seconds written = std::chrono::sys_seconds::max();
     // Nothing is stored.
     bool isTrial = false;
 };
@@ -45,8 +48,9 @@ struct ImportReport {
     std::string ToText() const;
 };
 
-// A contact with the same default address and display name is updated if the imported one is newer. Without
-// an address, it is the contact that has the same content, or else the only one of that name that is left.
+// A contact with the same default address and display name is updated if the imported one is newer. An older
+// card, or a row of a table, only adds what the contact lacks. Without an address, it is the contact that has
+// the same content, or else the only one of that name that is left.
 Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 // Imports contacts that the caller has read, such as the rows of a table. Empty ones count as failed.

@@ -127,9 +127,12 @@ Result<ImportReport> Import(QWidget* owner, TAddressBook& book, EntryId group, c
 
 Result<ImportReport> ImportStream(QWidget* owner, ContactFormat format, const fs::path& path,
                                   TAddressBook& book, EntryId group, const std::string& password = {}) {
-    return Import(owner, book, group, password, [&](const ImportOptions& options) -> Result<ImportReport> {
+    return Import(owner, book, group, password, [&](ImportOptions options) -> Result<ImportReport> {
         auto file = PlainFiles().Open(path, platform::OpenMode::Read);
         if (!file) return file.error();
+        std::error_code unknown;
+        if (const auto time = fs::last_write_time(path, unknown); !unknown)
+            options.written = std::chrono::floor<std::chrono::seconds>(std::chrono::file_clock::to_sys(time));
         FileInput input(std::move(*file));
         return (format == ContactFormat::VCard ? ImportVCards : ImportLdif)(input, book, options);
     });
