@@ -167,8 +167,8 @@ TEST_F(Exchange, ACardKeepsWhatItLacks) {
     ASSERT_TRUE(book_->AddItem(contact));
     test_.clock.Advance(std::chrono::hours(1));
     Cards(book_,
-          "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:Lee@x.org\nEMAIL:new@x.org\nTEL;CELL:123\nADR;HOME:;;;Bonn\n"
-          "END:VCARD\n");
+          "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:Lee@x.org\nEMAIL:new@x.org\nTEL;CELL:123\nTEL;CELL:456\n"
+          "ADR;HOME:;;;Bonn\nEND:VCARD\n");
 
     contact.AddAddress("new@x.org");
     contact.SetField(Field::Mobile, "123");

@@ -181,6 +181,8 @@ TEST(VCard, ReadsTheFormsOfOtherPrograms) {
         {"2.1\nADR;HOME:box;;;City", Field::HomeStreet, "box"},
         {"2.1\nTEL;WORK:1\nTEL;WORK:2", Field::WorkPhone, "1"},
         {"2.1\nTEL;WORK:1\nTEL;PREF;WORK:2", Field::WorkPhone, "2"},
+        {"2.1\nTEL;WORK:1\nTEL;PREF;WORK:2", Field::HomePhone, "1"},
+        {"2.1\nTEL;CELL:1\nTEL;CELL:2\nTEL;HOME:3", Field::WorkPhone, "2"},
         {"2.1\nEMAIL;X400:a", Field::Email, ""},
         {"2.1\nBDAY:19801340\nREV:99999999", Field::Birthday, "19801340"},
         {"3.0\nitem1.TEL;type=CELL;type=pref:1", Field::Mobile, "1"},

@@ -178,14 +178,16 @@ std::vector<int> PhoneFields(const TvCardObject& property) {
     return codes;
 }
 
-// A number without a place goes into a field that the other numbers have left free.
-void ApplyUntypedPhone(TAddressItem& contact, const TvCardObject& property) {
+// A number without a field of its own goes into one that the other numbers have left free.
+void ApplyFurtherPhone(TAddressItem& contact, const TvCardObject& property) {
     const std::string_view kind = LastOf(property, {"VOICE", "FAX", "BBS", "MODEM"}, "VOICE");
     std::vector<int> codes;
     if (kind == "VOICE") codes = {Field::HomePhone, Field::WorkPhone, Field::Mobile};
     if (kind == "FAX") codes = {Field::HomeFax, Field::WorkFax};
-    for (int code : codes)
-        if (contact.Text(code).empty()) return contact.SetField(code, PhoneNumber(property));
+    const auto free = std::ranges::find_if(codes, [&](int code) { return contact.Text(code).empty(); });
+    if (free == codes.end()) return;
+    contact.SetField(*free, PhoneNumber(property));
+    if (!PhoneFields(property).empty()) contact.lentFields.push_back(*free);
 }
 
 void ApplyEmail(TAddressItem& contact, const TvCardObject& property) {
@@ -355,8 +357,9 @@ TAddressItem TvCard::ToItem(
         if (applied) applied(property, contact);
     }
     for (const TvCardObject& property : properties) {
-        if (property.name != "TEL" || !PhoneFields(property).empty()) continue;
-        ApplyUntypedPhone(contact, property);
+        const auto hasNumber = [&](int code) { return contact.Text(code) == PhoneNumber(property); };
+        if (property.name != "TEL" || std::ranges::any_of(PhoneFields(property), hasNumber)) continue;
+        ApplyFurtherPhone(contact, property);
         if (applied) applied(property, contact);
     }
     std::string name = contact.DisplayName();
