@@ -205,9 +205,19 @@ bool AccountList::IsUsedByOthers(const fs::path& home) const {
 }
 
 fs::path AccountList::FindKept(std::string_view name) const {
-    const fs::path home = context_.dataFolder / FolderName(name);
-    return HoldsAccount(home) && !IsUsedByOthers(home) && !FindOriginal(*this, context_, home) ? home
-                                                                                               : fs::path();
+    const auto isKept = [this](const fs::path& home) {
+        return HoldsAccount(home) && !IsUsedByOthers(home) && !FindOriginal(*this, context_, home);
+    };
+    if (const fs::path home = context_.dataFolder / FolderName(name); isKept(home)) return home;
+    // An account that was renamed in the folder tree has kept its directory.
+    for (const auto& entry : ListDirectory(context_.dataFolder)) {
+        std::error_code failure;
+        if (!entry.is_directory(failure) || entry.is_symlink(failure) || !isKept(entry.path())) continue;
+        TUser kept(context_, TUser::Role::Account, entry.path());
+        kept.LoadSettings();
+        if (kept.Get(AccountProperty::TakenOut) && kept.GetName() == name) return entry.path();
+    }
+    return {};
 }
 
 void AccountList::FindUnlisted() {

@@ -57,8 +57,9 @@ TEST(Accounts, OneThatWasTakenOutComesBackFromItsFolder) {
     EXPECT_EQ((*bob)->GetHomeDir(), test.folder / "b");
     (*ann)->SetPassword("hush");
     EXPECT_TRUE(accounts.FindKept("Ann").empty());
+    ASSERT_TRUE(accounts.Rename(**ann, "Anna"));
     ASSERT_TRUE(accounts.Remove(**ann, AccountList::Files::Keep));
-    const auto kept = accounts.FindKept("Ann");
+    const auto kept = accounts.FindKept("Anna");
     ASSERT_EQ(kept, (*ann)->GetHomeDir());
 
     for (const auto& used : {test.context.dataFolder, test.folder.Path(), test.folder / "b" / "c"})
