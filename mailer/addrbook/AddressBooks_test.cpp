@@ -181,6 +181,8 @@ TEST_F(Books, CompleteNamesAddressesAndGroups) {
     position = -1;
     EXPECT_EQ(complete("bo leed", 1, {"Bo Leed <leed@y.org>"}), "none");
     position = -1;
+    EXPECT_EQ(complete("bo lee ", 1, {"Bo Lee <lee@x.org>"}), "Bo Lee |<lee@x.org>");
+    position = -1;
     EXPECT_EQ(complete("bo lee", 1), "Bo Lee| <lee@x.org>");
     EXPECT_EQ(complete("bo lee", 1), "Bo Lee|ds <leeds@x.org>");
 }

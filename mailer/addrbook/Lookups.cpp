@@ -70,11 +70,6 @@ std::optional<AddressBooks::Completion> Complete(const TAddressItem& contact, in
     return std::nullopt;
 }
 
-// Returns whether the typed text, which is how this recipient begins, ends with the name.
-bool IsWholeName(const AddressBooks::Completion& match) {
-    return match.remainder.starts_with(" <") || match.remainder.starts_with("\" <");
-}
-
 // Returns the index of the match that comes first in `recipients`, or -1 if none of them matches.
 int FindFirst(const std::vector<std::string>& recipients, std::span<const AddressBooks::Completion> matches) {
     const auto keyOf = [](std::string_view recipient) {
@@ -323,10 +318,11 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(
     // goes on to Ann Leeds.
     std::span<const Completion> likely = matches;
     if (IsFullName(name)) {
-        const auto others = std::ranges::stable_partition(matches, IsWholeName);
         const auto isNamed = [&](const std::string& recipient) {
             return "\n" + FoldForSearch(ExtractAddrInfo(recipient).name) == start;
         };
+        const auto others = std::ranges::stable_partition(
+            matches, [&](const Completion& match) { return isNamed(match.matched + match.remainder); });
         if (others.size() < matches.size())
             likely = likely.first(matches.size() - others.size());
         else if (std::ranges::any_of(preferred, isNamed))
