@@ -1511,7 +1511,7 @@ TEST_F(MessageEditor, TheFormatMayChangeWhileTheSpellingIsChecked) {
 TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
     account->Set(AccountProperty::ReplyTemplate, "Yes%CURSOR\r\n%QUOTES");
     MessageId last = Receive(HtmlLetter());
-    std::string expected = "one|two 😀|1. three|four||five";
+    std::string expected = "one||two 😀|1. three|four||five";
     for (int round = 0; round < 5; ++round) {
         TMsgEditor& editor = Respond(Response::Reply, {last});
         ASSERT_EQ(editor.Body().Kind(), EditorKind::HtmlAndPlain);
@@ -1680,6 +1680,19 @@ TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) 
     draft.ChangeEditorType(EditorKind::PlainText);
     EXPECT_THAT(draft.Body().GetText().toStdString(), HasSubstr("two 😀"));
     EXPECT_THAT(draft.GetDraft().attachments, SizeIs(1));
+}
+
+TEST_F(MessageEditor, WhoChangesToPlainTextKeepsTheAddressesOfLinksAndTheCaret) {
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::PlainRichText})
+        for (const std::string typed : {"1", "1\n"}) {
+            TMsgEditor& editor =
+                Compose({.templateText = "<html><a href='https://x.test/a'>Sign%CURSOR-up</a> now"});
+            editor.Body().InsertText(QString::fromStdString(typed));
+            editor.ChangeEditorType(kind);
+            editor.Body().InsertText("2");
+            EXPECT_EQ(editor.Body().GetText().remove(u'\r').trimmed().toStdString(),
+                      "Sign" + typed + "2-up <https://x.test/a> now");
+        }
 }
 
 TEST_F(MessageEditor, AsksBeforeSendingWithoutAPictureOfTheTemplate) {

@@ -134,11 +134,11 @@ void THTMLEditCtl::TakeContentFrom(const TEditCtl& other) {
     if (!IsHtml() || !other.IsHtml()) {
         // Lines that only another rich kind has wrapped stay whole.
         const auto* rich = dynamic_cast<const THTMLEditCtl*>(&other);
-        const RichDocument* source = rich ? &rich->control_->Document() : nullptr;
-        SetText(source ? source->GetText() : other.GetText());
+        constexpr std::size_t kWhole = std::numeric_limits<std::size_t>::max();
+        SetText(rich ? rich->TextUpTo(kWhole) : other.GetText());
         return control_->SetCaret(control_->Document().PositionOfOffset(
-            source ? source->GetText(rich->control_->textCursor().position()).size()
-                   : other.GetCaretOffset()));
+            rich ? rich->TextUpTo(kWhole, rich->control_->textCursor().position()).size()
+                 : other.GetCaretOffset()));
     }
     const auto& rich = static_cast<const THTMLEditCtl&>(other);
     const RichDocument& source = rich.control_->Document();
@@ -153,14 +153,16 @@ void THTMLEditCtl::TakeContentFrom(const TEditCtl& other) {
 
 // ---- Reading
 
-QString THTMLEditCtl::GetText() const {
-    return control_->Document().GetWrappedText(GetTextSettings().wrapColumn);
+// Without HTML, only this text tells where its links lead.
+QString THTMLEditCtl::TextUpTo(std::size_t width, int end) const {
+    const RichDocument& document = control_->Document();
+    return IsHtml() ? document.GetAlternativeText(width, end) : document.GetWrappedText(width, end);
 }
 
+QString THTMLEditCtl::GetText() const { return TextUpTo(GetTextSettings().wrapColumn); }
+
 qsizetype THTMLEditCtl::GetCaretOffset() const {
-    return control_->Document()
-        .GetWrappedText(GetTextSettings().wrapColumn, control_->textCursor().position())
-        .size();
+    return TextUpTo(GetTextSettings().wrapColumn, control_->textCursor().position()).size();
 }
 
 TEditContent THTMLEditCtl::GetContent() const {

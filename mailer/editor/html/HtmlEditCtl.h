@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+
 #include "editor/controls/EditCtl.h"
 #include "editor/html/RichEdit.h"
 
@@ -60,6 +62,7 @@ public:
     void SetState(EditState state, bool on) override;
 
 private:
+    QString TextUpTo(std::size_t width, int end = std::numeric_limits<int>::max()) const;
     std::optional<QTextCursor> FindOwnSignature() const;
     void SelectSignature(QTextCursor& cursor) const;
     void SetSignature(int start, int end);

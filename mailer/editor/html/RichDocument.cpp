@@ -89,7 +89,7 @@ QString TextUpTo(const QTextBlock& block, int end, bool namesLinks) {
         ++item;
 
         const QString link = namesLinks ? format.anchorHref() : QString();
-        if (link.isEmpty()) continue;
+        if (link.isEmpty() || run.position() + run.length() >= end) continue; // The address is after `end`.
         linked += words;
         // A link may have several formats and lines.
         if (link == (item.atEnd() ? LinkAfter(block) : item.fragment().charFormat().anchorHref())) continue;
@@ -214,6 +214,7 @@ QString RichDocument::GetWrappedText(std::size_t width, int end, bool isAlternat
         if (pieces[0].size() == line.size()) RewrapLines(pieces, width);
         std::ranges::move(pieces, std::back_inserter(lines));
     }
+    if (text.ends_with('\n')) lines.emplace_back(); // The caret may be there.
     return QString::fromStdString(Join(lines, "\r\n"));
 }
 

@@ -63,8 +63,8 @@ public:
     }
     // The same for readers without HTML: it also names where links outside of quotations lead, and has an
     // empty line for a gap between paragraphs.
-    QString GetAlternativeText(std::size_t width) const {
-        return GetWrappedText(width, std::numeric_limits<int>::max(), true);
+    QString GetAlternativeText(std::size_t width, int end = std::numeric_limits<int>::max()) const {
+        return GetWrappedText(width, end, true);
     }
     // Returns the position before which GetText has this length.
     int PositionOfOffset(qsizetype offset) const;
