@@ -299,12 +299,15 @@ Status TAttach::WriteTo(OutputStream& output) const {
 }
 
 Status TAttach::WriteFile(OutputStream& output) const {
+    constexpr std::string_view kScripts[] = {"application/x-csh", "application/x-perl", "application/x-sh",
+                                             "application/x-shellscript"};
     const TransferEncoding encoding = part ? part.Encoding() : TransferEncoding::Binary;
     const bool hasNetworkLines = encoding == TransferEncoding::SevenBit ||
                                  encoding == TransferEncoding::EightBit ||
                                  encoding == TransferEncoding::QuotedPrintable;
     const bool needsCrLf = contentType.ends_with("calendar") || contentType.ends_with("vcard");
-    if (!hasNetworkLines || !IsText() || needsCrLf) return WriteTo(output);
+    const bool hasLines = IsText() || std::ranges::count(kScripts, contentType) > 0;
+    if (!hasNetworkLines || !hasLines || needsCrLf) return WriteTo(output);
     LocalLines lines(output);
     const Status status = WriteTo(lines);
     return status ? lines.Finish() : status;

@@ -90,15 +90,17 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
 TEST(SaveAttachment, EndsTheLinesOfTextAsProgramsHereExpect) {
     const TestFolder folder;
     const std::tuple<std::string, std::string, std::string> cases[] = {
-        {"x-patch", "8bit\r\n\r\n+a\r\n+b\r\n", "+a\n+b\n"},
-        {"x-patch", "quoted-printable\r\n\r\n+a=20\r\n+b=0D\r\n", "+a \n+b\r\n"},
-        {"x-patch", "base64\r\n\r\nYQ0KYg==\r\n", "a\r\nb"},
-        {"calendar", "8bit\r\n\r\na\r\nb\r\n", "a\r\nb\r\n"},
-        {"vcard", "8bit\r\n\r\na\r\nb\r\n", "a\r\nb\r\n"},
+        {"text/x-patch", "8bit\r\n\r\n+a\r\n+b\r\n", "+a\n+b\n"},
+        {"text/x-patch", "quoted-printable\r\n\r\n+a=20\r\n+b=0D\r\n", "+a \n+b\r\n"},
+        {"text/x-patch", "base64\r\n\r\nYQ0KYg==\r\n", "a\r\nb"},
+        {"application/x-shellscript", "7bit\r\n\r\n#!/bin/sh\r\n", "#!/bin/sh\n"},
+        {"application/x-tar", "8bit\r\n\r\na\r\nb\r\n", "a\r\nb\r\n"},
+        {"text/calendar", "8bit\r\n\r\na\r\nb\r\n", "a\r\nb\r\n"},
+        {"text/vcard", "8bit\r\n\r\na\r\nb\r\n", "a\r\nb\r\n"},
     };
     for (const auto& [type, source, saved] : cases) {
         const auto content = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(
-            "Content-Type: text/" + type + "; name=a.diff\r\nContent-Transfer-Encoding: " + source));
+            "Content-Type: " + type + "; name=a.diff\r\nContent-Transfer-Encoding: " + source));
         ASSERT_TRUE(SaveAttachmentAs(*content->Parts().back(), folder / "a.diff"));
         EXPECT_EQ(Content(folder / "a.diff"), saved);
     }
