@@ -198,6 +198,19 @@ private:
     bool endsWithCr_ = false; // This CR is not written yet.
 };
 
+// Returns whether the file is a script of a type other than "text/...". Some mail programs send such a file
+// as "application/octet-stream", but its first line names its interpreter.
+bool IsScript(const TAttach& file) {
+    constexpr std::string_view kShellScripts[] = {"application/x-csh", "application/x-sh",
+                                                  "application/x-shellscript"};
+    if (std::ranges::count(kShellScripts, file.contentType) > 0) return true;
+    if (!file.contentType.starts_with("application/")) return false;
+    Result<std::unique_ptr<InputStream>> input = file.Open();
+    if (!input) return false;
+    LimitedInput start(std::move(*input), 2);
+    return ReadAll(start).ValueOr({}) == "#!";
+}
+
 // An estimated size is shown with fewer digits.
 std::uint64_t RoundReckoned(std::uint64_t size) {
     std::uint64_t unit = 1;
@@ -299,15 +312,12 @@ Status TAttach::WriteTo(OutputStream& output) const {
 }
 
 Status TAttach::WriteFile(OutputStream& output) const {
-    constexpr std::string_view kScripts[] = {"application/x-csh", "application/x-perl", "application/x-sh",
-                                             "application/x-shellscript"};
     const TransferEncoding encoding = part ? part.Encoding() : TransferEncoding::Binary;
     const bool hasNetworkLines = encoding == TransferEncoding::SevenBit ||
                                  encoding == TransferEncoding::EightBit ||
                                  encoding == TransferEncoding::QuotedPrintable;
     const bool needsCrLf = contentType.ends_with("calendar") || contentType.ends_with("vcard");
-    const bool hasLines = IsText() || std::ranges::count(kScripts, contentType) > 0;
-    if (!hasNetworkLines || !hasLines || needsCrLf) return WriteTo(output);
+    if (!hasNetworkLines || needsCrLf || !(IsText() || IsScript(*this))) return WriteTo(output);
     LocalLines lines(output);
     const Status status = WriteTo(lines);
     return status ? lines.Finish() : status;
