@@ -1251,16 +1251,21 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
         EXPECT_EQ(clicks, isCalendar ? 2 : 1);
     }
 
-    // After a menu, the user may click slowly.
+    // After a menu, the user may click slowly. Under X11, the first menu gets the clicks in its submenus. But
+    // the button beside the entry, which has opened the menu, may be meant next.
     QMenu menu;
-    menu.addAction(QStringLiteral("Undo"));
-    menu.popup(below.mapToGlobal(QPoint(50, 50)));
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&menu));
-    const QPoint entry = menu.rect().center();
-    QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, entry);
+    QMenu* submenu = menu.addMenu(QStringLiteral("Header lines"));
+    submenu->addAction(QStringLiteral("From"));
+    menu.popup(below.mapToGlobal(QPoint(0, 50)));
+    menu.setActiveAction(submenu->menuAction());
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(submenu));
+    const QPoint entry = submenu->mapToGlobal(submenu->rect().center());
+    QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, menu.mapFromGlobal(entry));
     EXPECT_TRUE(menu.isHidden());
-    QTest::mouseClick(below.windowHandle(), Qt::LeftButton, {}, below.mapFromGlobal(menu.mapToGlobal(entry)));
-    EXPECT_EQ(clicks, 2);
+    for (const int distance : {0, 15})
+        QTest::mouseClick(below.windowHandle(), Qt::LeftButton, {},
+                          below.mapFromGlobal(entry) + QPoint(0, distance));
+    EXPECT_EQ(clicks, 3);
 
     // Saving may take long, and the user clicks again as the window closes, or a little later.
     above.setWindowFlags(Qt::Window);
@@ -1273,7 +1278,7 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     above.hide();
     QApplication::setDoubleClickInterval(0);
     QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
-    EXPECT_EQ(clicks, 2);
+    EXPECT_EQ(clicks, 3);
     QApplication::setDoubleClickInterval(interval);
 }
 

@@ -111,6 +111,11 @@ const QWidget* WidgetOf(const QWindow* window) {
     return window && window->handle() ? QWidget::find(window->winId()) : nullptr;
 }
 
+bool IsOnMenu(const QPoint& globalPlace) {
+    const QWidget* window = QApplication::topLevelAt(globalPlace);
+    return window && window->windowType() == Qt::Popup;
+}
+
 bool AsksForSecret(const QWindow& window) {
     const QWidget* widget = WidgetOf(&window);
     return widget && std::ranges::any_of(widget->findChildren<QLineEdit*>(), [](const QLineEdit* field) {
@@ -185,29 +190,35 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     const Qt::WindowType type = window.type();
     // The first click of a double click closes a list of suggestions.
     const bool isList = type == Qt::ToolTip && window.flags().testFlag(Qt::WindowDoesNotAcceptFocus);
-    // A click beside a menu closes it, and then reaches the window below. One in it chooses an entry.
-    const bool isMenu = type == Qt::Popup;
-    if (isMenu && !QRect(QPoint(), window.size()).contains(event.position().toPoint())) return false;
-    if (type == Qt::ToolTip && !isList) return false;
-    const QStyleHints& hints = *QGuiApplication::styleHints();
     // Under Wayland, positions in different windows cannot be compared. There, the mouse has moved if it is
     // no longer where it entered this window.
     const bool isGlobal = WindowsMayChoosePlace();
+    // A click beside a menu closes it, and then reaches the window below. One in it chooses an entry. Under
+    // X11, the first menu gets both, and the clicks in its submenus as well.
+    const bool isMenu = type == Qt::Popup;
+    if (isMenu && isGlobal && !IsOnMenu(event.globalPosition().toPoint())) return false;
+    if (type == Qt::ToolTip && !isList) return false;
+    const QStyleHints& hints = *QGuiApplication::styleHints();
     const QPoint place = (isGlobal ? event.globalPosition() : event.position()).toPoint();
     // At the place of "Send", another editor has the same button, and a message window has "Reply", so the
     // hand may also tremble or be slow. Elsewhere, the user may already be choosing the next message.
     const QWidget* widget = WidgetOf(&window);
     const bool isButton =
         widget && qobject_cast<const QAbstractButton*>(widget->childAt(event.position().toPoint()));
-    const int slip = isButton ? 2 * hints.startDragDistance() : hints.mouseDoubleClickDistance();
+    // The button that has opened a menu is just beside the first entry, and may be meant again.
+    const int slip =
+        isButton ? (clickedMenu_ ? 1 : 2) * hints.startDragDistance() : hints.mouseDoubleClickDistance();
     const int pause = hints.mouseDoubleClickInterval();
     const qint64 afterClosing = isButton ? kSlowestClick.count() : pause;
     const bool isSamePlace = (place - (isGlobal ? clickedPlace_ : enteredPlace_)).manhattanLength() <= slip;
     const bool isSoon = event.timestamp() - clickedAt_ < static_cast<quint64>(pause) ||
                         (sinceClosed_.isValid() && sinceClosed_.elapsed() < afterClosing);
-    isStrayClick_ = !isList && !isMenu && clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
+    isStrayClick_ = !isList && !isMenu && clickedIn_ && clickedIn_ != &window &&
+                    event.button() == clickedButton_ && isSamePlace && isSoon;
     if (!isStrayClick_) { // Otherwise, a third click is not meant for this window either.
         clickedIn_ = &window;
+        clickedMenu_ = isMenu;
+        clickedButton_ = event.button();
         sinceClosed_.invalidate();
     }
     clickedAt_ = event.timestamp();

@@ -105,6 +105,8 @@ private:
     QString committed_;         // by CommitComposition, until more is composed
     QElapsedTimer sinceCommit_;
     const QWindow* clickedIn_ = nullptr; // Only compared; it may be gone.
+    Qt::MouseButton clickedButton_ = Qt::NoButton;
+    bool clickedMenu_ = false; // whether that was a menu or another popup
     quint64 clickedAt_ = 0;
     QElapsedTimer sinceClosed_;          // since that window closed
     QPoint clickedPlace_, enteredPlace_; // the latter in the window's own coordinates
