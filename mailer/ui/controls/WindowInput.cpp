@@ -155,12 +155,14 @@ public:
 
     // Returns whether the key was not for this window, but for the one that is about to get the focus.
     static bool Redirect(const QWindow& window, QKeyEvent& key) {
+        // These begin the choice of another window, such as Alt+Tab.
+        constexpr Qt::Key kChoosing[] = {Qt::Key_Alt, Qt::Key_Meta, Qt::Key_Super_L, Qt::Key_Super_R};
+        const bool isChoosing = std::ranges::find(kChoosing, key.key()) != std::end(kChoosing);
         if (!IsMistaken(&window)) {
-            // These begin the choice of another window, such as Alt+Tab.
-            constexpr Qt::Key kChoosing[] = {Qt::Key_Alt, Qt::Key_Meta, Qt::Key_Super_L, Qt::Key_Super_R};
-            if (std::ranges::find(kChoosing, key.key()) != std::end(kChoosing)) Cancel();
+            if (isChoosing) Cancel();
             return false;
         }
+        if (isChoosing) newest_->keepsAsking_ = false; // It would take the focus from the chosen window.
         key.accept();
         if (key.type() == QEvent::ShortcutOverride || newest_->dropsKeys_) return true;
         const std::unique_ptr<QEvent> copy(key.clone());
