@@ -526,6 +526,8 @@ TEST_F(MessageList, TheStartSelectsTheMessageThatWasReadLast) {
 struct FillingList final : TMsgListHolder {
     using TMsgListHolder::TMsgListHolder;
     bool IsFilled() const override { return isFilled; }
+    bool IsPartial() const override { return newestOfPart != 0 && !isFilled; }
+    MessageKey GetNewestOfPart() const override { return newestOfPart; }
     std::optional<Error> LoadError() const override { return std::nullopt; }
     void Refresh() override {}
     bool UsesFolder(std::uint32_t) const override { return true; }
@@ -537,6 +539,7 @@ struct FillingList final : TMsgListHolder {
         NotifyLoadState();
     }
     bool isFilled = false;
+    MessageKey newestOfPart = 0;
 };
 
 TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
@@ -1525,6 +1528,32 @@ TEST_F(MessageList, ADeletionWaitsForTheFilterThatWasJustSet) {
     frame->Fire("MessageDelete"_id);
     EXPECT_TRUE(Soon([&] { return !Read(12)->record.Live(); }));
     EXPECT_TRUE(Read(2)->record.Live());
+
+    TXTMessages& model = frame->Model();
+    model.RemoveFilterModes({FilterMode::Command});
+    model.SetQuickFilter(TXTMLFilter::OfCondition("{0\r\n0`2`0`No.\r\n}", FilterMode::Command));
+    ASSERT_TRUE(Soon([&] { return !model.IsBusy() && model.GetAcceptedCount() == 8; }));
+    model.Rebuild(); // as when much mail arrives
+    frame->Tree().Nodes().SelectAll();
+    EXPECT_TRUE(model.IsBusy());
+    EXPECT_FALSE(model.IsSelectionChanging());
+}
+
+TEST_F(MessageList, ADeletionThatWaitsSparesWhatIsShownMeanwhile) {
+    AddNumbered(3);
+    const auto list = std::make_shared<FillingList>(frame->Lists().Holders());
+    list->newestOfPart = KeyOf(Id(3));
+    frame->SetSource(list);
+    for (const MessageNumber number : {1, 2, 3}) list->Take(*Read(number));
+    frame->Tree().Nodes().SelectAll();
+    ASSERT_TRUE(frame->Model().IsSelectionChanging());
+    QTimer::singleShot(0, frame, [&] {
+        frame->SelectMessage(Id(2)); // by a reminder
+        list->End();
+    });
+    frame->Fire("MessageDelete"_id);
+    EXPECT_EQ(frame->CurrentMessage(), Id(2));
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 3u);
 }
 
 // A slow server may take seconds. Rows that go only then move others under the pointer.

@@ -91,10 +91,8 @@ std::vector<MessageId> TXTMessages::GetSelectedMessages() const {
 }
 
 bool TXTMessages::IsSelectionChanging() const {
-    // The rows before a new filter stay until it has read all texts.
-    const bool isFiltering = isBuilding_ && !filter_.empty();
-    if (isFiltering && nodes_.SelectedCount() > 1) return true;
-    return (isFiltering || newestOfPart_ != 0) &&
+    if (isFilterNew_ && GetSelectedMessages().size() > 1) return true;
+    return newestOfPart_ != 0 &&
            (!FindLongRanges().empty() || std::ranges::any_of(nodes_.GetSelected(), [this](TreeNode node) {
                return nodes_.IsFullRow(node);
            }));

@@ -398,6 +398,7 @@ bool TMessageListFrame::AwaitSelection() {
     const auto mustWait = [this] { return model_->IsBusy() && model_->IsSelectionChanging(); };
     if (!mustWait()) return true;
     const QPointer<TMessageListFrame> self(this);
+    const MessageId current = CurrentMessage();
     const std::string messages = MessageCountText(GetCounters().total).toStdString();
     const QPointer<TProgressForm> form = CreateProgressForm(
         window(), {}, Lng(NamedText::ListReadingMessages, messages), 0, TProgressForm::Cancel::Allowed);
@@ -421,7 +422,8 @@ bool TMessageListFrame::AwaitSelection() {
         loop.exec();
     }
     if (form) form->Finish();
-    return self && !model_->IsSelectionChanging();
+    // A reminder or another program may have shown other mail meanwhile.
+    return self && !model_->IsSelectionChanging() && (!CurrentMessage() || CurrentMessage() == current);
 }
 
 std::vector<MessageId> TMessageListFrame::TakeSelected() {

@@ -150,6 +150,7 @@ void TXTMessages::SetShape(ListShape shape, bool expandAll) {
 
 void TXTMessages::SetQuickFilter(TXTMLFilter filter) {
     filter_.Insert(std::move(filter));
+    isFilterNew_ = true;
     Rebuild();
     filterChanged.Notify();
 }
@@ -269,6 +270,7 @@ void TXTMessages::Show(Build& build) {
     const std::vector<SelectedRange> ranges = newest != 0 ? FindLongRanges() : std::vector<SelectedRange>();
     const MessageKey focusedBefore = FocusedKey();
     rows_ = std::move(build.rows);
+    isFilterNew_ = false;
     unanswered_ = std::move(build.unanswered);
     const ListShape& shape = rows_->Shape();
     view_.SetOption(xtoDrawTreeLines, shape.threading != Threading::Flat || shape.groupByDate);

@@ -238,7 +238,8 @@ private:
     ListShape shape_;
     bool expandAll_ = false, rowsExpandAll_ = false; // wanted, and as the rows were made
     FilterChain filter_;
-    Unanswered unanswered_; // by the filter
+    bool isFilterNew_ = false; // Until it has read all texts, the rows from before it are shown.
+    Unanswered unanswered_;    // by the filter
     std::unique_ptr<ListRows> rows_;
     // The newest message of the folder if the rows are only a part of it, because it is still being read.
     MessageKey newestOfPart_ = 0;
