@@ -1650,6 +1650,10 @@ TEST_F(MessageList, AConversationIsNotAllMailOfOneSender) {
         frame->SelectMessage(Id(2));
         EXPECT_THAT(frame->Model().CollectThreadMessages(), ElementsAre(Id(2)));
     }
+    services->settings.Set<"MsgsAsGroups">(true);
+    frame->Redisplay();
+    frame->Tree().SelectNode(frame->Tree().Nodes().NextInTree(kNoNode));
+    EXPECT_EQ(frame->Model().CollectThreadMessages().size(), 1u);
 }
 
 TEST_F(MessageList, MessagesOfACommonFolderAreResentByTheirSendersAfterOneQuestion) {

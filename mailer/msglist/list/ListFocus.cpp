@@ -107,7 +107,11 @@ std::vector<MessageId> TXTMessages::GetSelectedRows() const {
 
 std::vector<MessageId> TXTMessages::CollectThreadMessages() const {
     const Threading threading = rows_ ? rows_->Shape().threading : Threading::Flat;
-    if (threading == Threading::Sender || threading == Threading::Recipient) return GetSelectedMessages();
+    if (threading == Threading::Sender || threading == Threading::Recipient) {
+        // A message that heads a group stands only for itself.
+        std::vector<MessageId> rows = GetSelectedRows();
+        return rows.size() == nodes_.SelectedCount() ? rows : GetSelectedMessages();
+    }
     std::vector<MessageId> messages;
     const int topLevel = rows_ && rows_->Shape().groupByDate ? 2 : 1;
     TreeNode top = kNoNode;
