@@ -638,24 +638,28 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
     if (undeleted.empty() && parked.empty() && deleted.empty()) return;
 
     const MessageView* viewer = frame_.Viewer();
-    const bool isFromViewer = !isConfirmed && viewer && frame_.Tree().isVisible() &&
+    const bool isFromViewer = viewer && frame_.Tree().isVisible() &&
                               frame_.Viewer()->Widget().isAncestorOf(frame_.window()->focusWidget());
     Confirmations confirmations(services_.config, services_.prompts);
-    if (HasSelectedGroup() && !confirmations.Confirm(Confirmation::DeleteGroups, Buttons::YesNo)) return;
+    if (HasSelectedGroup()) {
+        isConfirmed |= confirmations.IsAsked(Confirmation::DeleteGroups);
+        if (!confirmations.Confirm(Confirmation::DeleteGroups, Buttons::YesNo)) return;
+    }
     if (!parked.empty()) {
         const Answer answer = confirmations.Ask(Confirmation::DeleteParked, Buttons::YesNoCancel);
         if (answer != Answer::Yes && answer != Answer::No) return;
         if (answer == Answer::No) parked.clear();
     }
     deleted.insert(deleted.end(), parked.begin(), parked.end());
-    // The viewer shows only one of several selected messages.
-    if (isFromViewer && deleted.size() > 1 && frame_.Tree().Nodes().SelectedCount() > 1) {
+    if (isFromViewer && !isConfirmed && !deleted.empty()) {
+        // The viewer shows only one of several messages.
+        const bool isUnclear = deleted.size() > 1 && (frame_.Tree().Nodes().SelectedCount() > 1 ||
+                                                      confirmations.IsAsked(Confirmation::DeleteFromPreview));
         const std::string count = MessageCountText(std::ssize(deleted)).toStdString();
-        if (!AskToConfirm(&frame_, FormatText(NamedText::ListDeleteSeveral, count), Buttons::YesNo,
-                          Answer::No))
+        if (isUnclear ? !AskToConfirm(&frame_, FormatText(NamedText::ListDeleteSeveral, count),
+                                      Buttons::YesNo, Answer::No)
+                      : !confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo))
             return;
-    } else if (isFromViewer && !confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo)) {
-        return;
     }
 
     const auto how = alternative ? MailActions::DeleteHow::Alternative : MailActions::DeleteHow::AsSet;
