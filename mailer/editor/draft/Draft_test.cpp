@@ -91,6 +91,15 @@ TEST_F(Assembly, AReplyToAnOwnMessageGoesToItsRecipients) {
     }
 }
 
+TEST_F(Assembly, ADecryptedCopyInTheOutboxIsEditedLikeTheOriginal) {
+    const TMsgContent copy(
+        ParseRFCMessage("Subject: Plans\r\n (decrypted)\r\nX-Jox-Decrypted: OpenPGP\r\n\r\n"));
+    Draft draft = PrepareMessage(*ann, nullptr);
+    LoadExistingMessage(draft, copy, {}, {{"Subject"}});
+    EXPECT_EQ(draft.Get("Subject"), "Plans");
+    EXPECT_TRUE(draft.options.encrypt && draft.options.usePgp && draft.quotesSecret);
+}
+
 TEST_F(Assembly, AForwardAttachesNoPieceOfTheTextThatItQuotes) {
     const auto attached = [this](const std::string& parts) {
         const Ref<TMsgContent> original =

@@ -302,7 +302,7 @@ void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_v
 
     DraftOptions& options = draft.options;
     if (!DecodeExtra(extra, draft)) {
-        TakeSecrecy(draft, content);
+        draft.Set("Subject", TakeSecrecy(draft, content));
         options.sign |= (content.ComputeIndexFlags() & MessageFlag::Signed) != 0;
     }
     // Loading has also removed the armour that a text command made, which no stored option reflects.
