@@ -211,6 +211,7 @@ TBaseMsgSource::TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> f
       folder_(std::move(folder)),
       message_(std::move(message)) {
     SetMessage(folder_, message_);
+    if (purpose_.isRequested) KeepUnlessCopied(); // The user has just asked for it.
 }
 
 TBaseMsgSource::~TBaseMsgSource() = default;
@@ -395,8 +396,10 @@ void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
 }
 
 void TBaseMsgSource::LogKept() const {
-    LogForRules(Account(), LogLevel::Warning,
-                GetLng(IsNotice() ? NamedText::RuleNoticeKept : NamedText::RuleMessageKept));
+    const TextId reason = IsNotice()                                  ? NamedText::RuleNoticeKept
+                          : purpose_.isRequested && failures_.empty() ? NamedText::RuleRequestedKept
+                                                                      : NamedText::RuleMessageKept;
+    LogForRules(Account(), LogLevel::Warning, GetLng(reason));
 }
 
 void TBaseMsgSource::DeleteFromServer() {

@@ -300,6 +300,23 @@ TEST_F(Rules, DeleteNoLargeMessageThatWasNeverFetched) {
     }
 }
 
+// For example, the rest of a large message from somebody whose mail the rules delete.
+TEST_F(Rules, DoNotDeleteWhatTheUserHasJustAskedFor) {
+    Folder("Kept");
+    for (const auto& [actions, stays] : {std::pair("Delete", true),
+                                         {"MoveMessage folder Trash", true},
+                                         {"MoveMessage folder Kept", false},
+                                         {"CopyMessage folder Kept|Delete", false}}) {
+        Use(Rule("r", "", actions));
+        const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+        ArrivedMessage message{.folder = inbox,
+                               .number = *inbox->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("a"))),
+                               .isRequested = true};
+        rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
+        EXPECT_EQ(message.deleted || message.movedTo, !stays) << actions;
+    }
+}
+
 TEST_F(Rules, DoNotTakeAnUnfetchedTextForAnEmptyOne) {
     for (const char* condition : {"0`4`1`Hello", "0`6`1`Hello", "0`9`1`*"}) {
         Use(Rule("r", condition, "Delete"));
