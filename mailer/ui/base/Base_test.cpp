@@ -104,8 +104,10 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         {"dd.MM.yyyy", "5.2.20", "05.02.2020"},
         {"dd.MM.yyyy", "5.2.85", "05.02.1985"},
         {"dd.MM.yyyy", "5/2/2027", "05.02.2027"},
+        {"M/d/yyyy", "12\b0/24/2027", "10/24/2027"},
         {"yyyy-MM-dd", "27-2-5", "2027-02-05"},
         {"d. M. yyyy", "5. 3. 2027", "5. 3. 2027"},
+        {"AP h:mm", "9:30", "PM 9:30"},
         // February 2026, which the field shows before, has neither day.
         {"dd.MM.yyyy", "31.03.2027", "31.03.2027"},
         {"M/d/yyyy", "2/29/2028", "2/29/2028"},
@@ -142,10 +144,15 @@ TEST(DateFields, TakeAWholeDateWhereverTheUserHasClicked) {
     const struct {
         const char *format, *typed, *shown;
     } cases[] = {
-        {"dd.MM.yyyy", "05.02.2027", "05.02.2027"}, {"dd.MM.yyyy", "28.2.27", "28.02.2027"},
-        {"d. M. yyyy", "5. 3. 2027", "5. 3. 2027"}, {"M/d/yyyy", "2/5/2027", "2/5/2027"},
-        {"yyyy-MM-dd", "2027-02-05", "2027-02-05"}, {"HH:mm", "07:30", "07:30"},
+        {"dd.MM.yyyy", "05.02.2027", "05.02.2027"},
+        {"dd.MM.yyyy", "28.2.27", "28.02.2027"},
+        {"d. M. yyyy", "5. 3. 2027", "5. 3. 2027"},
+        {"M/d/yyyy", "2/5/2027", "2/5/2027"},
+        {"yyyy-MM-dd", "2027-02-05", "2027-02-05"},
+        {"HH:mm", "07:30", "07:30"},
         {"h:mm AP", "9:30 pm", "9:30 PM"},
+        {"yyyy. MM. dd.", "2027. 02. 05.", "2027. 02. 05."},
+        {"d. M. yyyy.", "5. 2. 2027.", "5. 2. 2027."},
     };
     for (const auto& c : cases)
         for (int section = 0; section < (c.format[0] == 'H' ? 2 : 3); ++section) {

@@ -32,7 +32,10 @@ protected:
         if (event->type() == QEvent::FocusOut)
             if (auto* field = qobject_cast<QDateTimeEdit*>(watched)) Finish(*field);
         if (event->type() == QEvent::Wheel) typedDay_.clear();
-        if (event->type() == QEvent::MouseButtonPress) typed_.clear();
+        if (event->type() == QEvent::MouseButtonPress) {
+            field_ = nullptr;
+            typed_.clear();
+        }
         if (event->type() == QEvent::MouseButtonRelease)
             if (auto* line = qobject_cast<QLineEdit*>(watched); line && !line->hasSelectedText())
                 if (auto* field = qobject_cast<QDateTimeEdit*>(line->parent()))
@@ -94,14 +97,17 @@ private:
         typed_.clear();
     }
 
-    // Many users click at the end of the field and type a whole date. A separator after the last part shows
-    // that, and then all that was typed belongs to the first parts. Returns true if it does.
-    bool BeginAgain(QDateTimeEdit& field) {
+    // Returns whether the separator that was just typed may belong to a whole date; see BeginAgain().
+    bool MayBeginAgain(const QDateTimeEdit& field) const {
         const auto isNoDigit = [](QChar c) { return !c.isDigit(); };
         const auto digits = std::find_if(typed_.rbegin() + 1, typed_.rend(), isNoDigit) - typed_.rbegin() - 1;
-        const bool isYear = field.currentSection() == QDateTimeEdit::YearSection;
-        const bool endsAnyDate = field.displayFormat().back().isPunct(); // "2027. 02. 05."
-        if (firstSection_ == 0 || digits == 0 || (isYear && digits > 2) || endsAnyDate) return false;
+        return firstSection_ > 0 && digits > 0 &&
+               (digits <= 2 || field.currentSection() != QDateTimeEdit::YearSection);
+    }
+
+    // Many users click at the end of the field and type a whole date. A separator after the last part and
+    // another digit show that, and then all that was typed belongs to the first parts.
+    void BeginAgain(QDateTimeEdit& field) {
         const QString typed = std::exchange(typed_, {});
         field_ = nullptr;
         typedDay_.clear();
@@ -111,7 +117,6 @@ private:
             QKeyEvent press(QEvent::KeyPress, each.unicode(), {}, each);
             QCoreApplication::sendEvent(&field, &press);
         }
-        return true;
     }
 
     // Returns true if the field must not get the key.
@@ -121,10 +126,17 @@ private:
         const QString text = key.text(), year = field.sectionText(QDateTimeEdit::YearSection);
         if (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter) Finish(field);
         // Qt may have moved to the next part by itself. Tab would skip that one, and a day become a year.
-        if (key.key() == Qt::Key_Tab && field_ == &field && lastKey_.isDigit() &&
-            field.currentSectionIndex() > section_) {
-            lastKey_ = QChar::Tabulation;
-            return true;
+        // Backspace would not remove the digit that was typed last.
+        auto* line = field.findChild<QLineEdit*>();
+        if (field_ == &field && lastKey_.isDigit() && field.currentSectionIndex() > section_) {
+            if (key.key() == Qt::Key_Tab) {
+                lastKey_ = QChar::Tabulation;
+                return true;
+            }
+            if (key.key() == Qt::Key_Backspace) {
+                field.setSelectedSection(field.sectionAt(section_));
+                line->setCursorPosition(line->selectionEnd());
+            }
         }
         if (text.isEmpty() || !text[0].isPrint()) {
             field_ = nullptr;
@@ -132,11 +144,18 @@ private:
             typed_.clear();
             return false;
         }
-        const auto* line = field.findChild<const QLineEdit*>();
         if (line->hasSelectedText() && line->selectedText() == line->text())
             field.setSelectedSection(field.sectionAt(0));
-        const int section = field.currentSectionIndex();
+        if (field.currentSection() == QDateTimeEdit::NoSection) // after the full stop of "5. 2. 2027."
+            field.setSelectedSection(field.sectionAt(field.sectionCount() - 1));
         const bool isDigit = text[0].isDigit();
+        // AM or PM, which some regions write first, takes no digits.
+        if (isDigit && field.currentSectionIndex() == 0 &&
+            field.currentSection() == QDateTimeEdit::AmPmSection)
+            field.setSelectedSection(field.sectionAt(1));
+        const int end = field.sectionCount() - 1;
+        const int last = end - (field.sectionAt(end) == QDateTimeEdit::AmPmSection);
+        const int section = field.currentSectionIndex();
         const bool hasAdvanced = field_ == &field && lastKey_.isDigit() && section > section_;
         const bool belongsToSeparator =
             field_ == &field && lastKey_.isPunct() && text[0].isSpace(); // "5. 2. 2027"
@@ -146,12 +165,16 @@ private:
         if (typed_.isEmpty()) {
             firstSection_ = section;
             before_ = field.dateTime();
+            isPastEnd_ = false;
         }
         typed_ += text[0];
         if (belongsToSeparator) return true;
-        const int end = field.sectionCount() - 1; // AM or PM takes no digits.
-        const int last = end - (field.sectionAt(end) == QDateTimeEdit::AmPmSection);
-        if (text[0].isPunct() && section - hasAdvanced >= last && BeginAgain(field)) return true;
+        if (isDigit && isPastEnd_) {
+            BeginAgain(field);
+            return true;
+        }
+        if (text[0].isPunct() && section - hasAdvanced >= last && MayBeginAgain(field))
+            return isPastEnd_ = true;
         if (isDigit && TakeDay(field, text, hasAdvanced)) return true;
         if (!isDigit)
             CompleteYear(field, year);
@@ -173,6 +196,7 @@ private:
     QString typed_;        // since the last click or other key
     int firstSection_ = 0; // where that began
     QDateTime before_;
+    bool isPastEnd_ = false; // The last key was a separator after the last part.
 };
 
 }
