@@ -1215,7 +1215,7 @@ TEST_F(MessageEditor, SendingLaterWithoutATimeToComeSendsNothing) {
         dialog.close();
     });
     Run(editor, "MsgDelayUserSave"_id);
-    EXPECT_THAT(warning, HasSubstr("2020"));
+    EXPECT_THAT(warning, HasSubstr("February 2020"));
     EXPECT_FALSE(editor.Storing().Session().IsBusy());
     EXPECT_THAT(Outbox(), IsEmpty());
 }

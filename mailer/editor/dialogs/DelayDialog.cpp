@@ -49,6 +49,13 @@ QTime ToQTime(milliseconds time) { return QTime::fromMSecsSinceStartOfDay(static
 // Delays have no seconds, although the short format of some locales does.
 QString TimeFormat() { return QLocale().timeFormat(QLocale::ShortFormat).remove(QRegularExpression(".s+")); }
 minutes TimeOf(QTime time) { return hours(time.hour()) + minutes(time.minute()); }
+local_seconds ToLocalSeconds(const QDateTime& time) {
+    return local_days(DateOf(time.date())) + TimeOf(time.time());
+}
+QDateTime ToQDateTime(local_seconds time) {
+    const local_days day = floor<days>(time);
+    return {ToQDate(year_month_day(day)), ToQTime(time - day)};
+}
 
 }
 
@@ -151,11 +158,12 @@ QLineEdit& TFmMessageDelay::AddDescription(const QString& caption) {
 
 // The message would leave at once, although only the year may be mistyped.
 void TFmMessageDelay::accept() {
-    const QDateTime now = Now(), due = GetDueTime(now);
-    if (isKept_ || due.secsTo(now) < 60) return QDialog::accept();
+    const local_seconds now = ToLocalSeconds(Now()), due = DelayToDateTime(GetValue(), now);
+    if (isKept_ || due >= now) return QDialog::accept();
+    const QDateTime shown = ToQDateTime(due);
     ShowMessage(this,
-                Lng(Text::EventPassed, locale().toString(due.date(), QLocale::LongFormat) + u' ' +
-                                           locale().toString(due.time(), TimeFormat())),
+                Lng(NamedText::EdTimePassed, locale().toString(shown.date(), QLocale::LongFormat),
+                    locale().toString(shown.time(), TimeFormat())),
                 PromptIcon::Warning);
 }
 
@@ -196,15 +204,9 @@ std::string TFmMessageDelay::GetValue() const {
 
 void TFmMessageDelay::TakeMacro() { SetValue(macro_->text().section(u'"', 1, 1).toStdString()); }
 
-QDateTime TFmMessageDelay::GetDueTime(const QDateTime& finished) const {
-    const local_seconds local =
-        DelayToDateTime(GetValue(), local_days(DateOf(finished.date())) + TimeOf(finished.time()));
-    const local_days day = floor<days>(local);
-    return QDateTime(ToQDate(year_month_day(day)), ToQTime(local - day));
-}
-
 QString TFmMessageDelay::Describe(QString pattern, const QDateTime& finished) const {
-    const QDateTime due = std::max(GetDueTime(finished), finished);
+    const QDateTime due =
+        std::max(ToQDateTime(DelayToDateTime(GetValue(), ToLocalSeconds(finished))), finished);
     for (const auto& [number, time] : {std::pair(u'1', finished), {u'2', due}}) {
         pattern.replace(QStringLiteral("%d") + number, locale().toString(time.date(), QLocale::LongFormat));
         pattern.replace(QStringLiteral("%t") + number, locale().toString(time.time(), TimeFormat()));

@@ -45,8 +45,6 @@ private:
     QDateTime Now() const;
     void Refresh();
     void TakeMacro();
-    // When a message that is finished at this time is due, which may be earlier.
-    QDateTime GetDueTime(const QDateTime& finished) const;
     QString Describe(QString pattern, const QDateTime& finished) const;
 
     const platform::Clock& clock_;
