@@ -332,16 +332,20 @@ bool EditorTemplates::FindOwnSignature(TUser& account) {
 
 // The signature names the sender, so it changes with the account unless the user has edited it.
 void EditorTemplates::FollowSignature(TUser& earlier) {
+    // In the order of TemplateKind.
+    constexpr const Property<std::string>* kTemplates[] = {&AccountProperty::NewMessageTemplate,
+                                                           &AccountProperty::ReplyTemplate,
+                                                           &AccountProperty::ForwardTemplate};
     const QString present = SignatureOf(editor_.Body());
     std::string text;
     if (appliedSignature_) {
-        if (present != *appliedSignature_ || !FindOwnSignature(earlier)) return;
-        text = ChooseTemplate();
+        // The template of a copy is empty.
+        const bool isCopy = setup_.body.has_value();
+        if (present != *appliedSignature_ || (!isCopy && !FindOwnSignature(earlier))) return;
+        text = isCopy ? editor_.Account().GetTemplate(*kTemplates[static_cast<int>(setup_.kind)])
+                      : ChooseTemplate();
     } else {
         // A draft or a copy does not tell from which template it was made.
-        constexpr const Property<std::string>* kTemplates[] = {&AccountProperty::NewMessageTemplate,
-                                                               &AccountProperty::ReplyTemplate,
-                                                               &AccountProperty::ForwardTemplate};
         const auto used = std::ranges::find_if(kTemplates, [&](const auto* each) {
             return SignatureOf(*Preview(earlier, earlier.GetTemplate(*each))) == present;
         });
@@ -352,7 +356,6 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     const bool wasUntouched = IsBodyUntouched();
     editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
-    if (setup_.body) return; // The template of a copy is empty.
     appliedSignature_ = SignatureOf(editor_.Body());
     signatureTemplate_ = text;
 }

@@ -744,9 +744,10 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
 }
 
 TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
-    const Ref<TUser> work = *services->store.AddAccount("Work");
+    const Ref<TUser> work = *services->store.AddAccount("Work"), bare = *services->store.AddAccount("Bare");
     account->Set(AccountProperty::FromName, "Ann");
     work->Set(AccountProperty::FromName, "A. Lee");
+    bare->Set(AccountProperty::NewMessageTemplate, "%CURSOR");
     work->Set(AccountProperty::FromAddress, "ann@work.test");
     account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n\r\n-- \r\n%FROMNAME at home\r\n");
     work->Set(AccountProperty::NewMessageTemplate,
@@ -783,6 +784,8 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
             TMsgEditor& copy = Respond(Response::EditAsNew, {Outbox().back().id});
             copy.Body().InsertText(QString::fromStdString(typed));
             for (int i = 0; i < 2; ++i) {
+                copy.SetAccount(*bare);
+                EXPECT_EQ(textOf(copy), typed + "Text!");
                 copy.SetAccount(*work);
                 EXPECT_EQ(textOf(copy), typed + "Text!\n\n-- \nA. Lee\nWork Ltd.");
                 copy.SetAccount(*account);
