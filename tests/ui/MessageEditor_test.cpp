@@ -779,7 +779,7 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
         draft.Finish();
         WaitForClose();
 
-        // So does a copy, whether or not its text has been edited.
+        // So does a copy, whether or not its text has been edited, also after an account without a signature.
         for (const std::string typed : {"", "New "}) {
             TMsgEditor& copy = Respond(Response::EditAsNew, {Outbox().back().id});
             copy.Body().InsertText(QString::fromStdString(typed));
@@ -1686,15 +1686,22 @@ TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) 
 }
 
 TEST_F(MessageEditor, WhoChangesToPlainTextKeepsTheAddressesOfLinksAndTheCaret) {
+    constexpr const char *kInLink = "<html><a href='https://x.test/a'>Sign%CURSOR-up</a> now",
+                         *kAfterLink = "<html><a href='https://x.test/a'>Sign-up</a>%CURSOR";
+    const struct {
+        const char *text, *typed, *after;
+    } cases[] = {{kInLink, "1", "Sign12-up <https://x.test/a> now"},
+                 {kInLink, "1\n", "Sign1\n2-up <https://x.test/a> now"},
+                 {kAfterLink, "", "Sign-up <https://x.test/a>2"},
+                 {kAfterLink, "\n", "Sign-up <https://x.test/a>\n2"}};
     for (const EditorKind kind : {EditorKind::PlainText, EditorKind::PlainRichText})
-        for (const std::string typed : {"1", "1\n"}) {
-            TMsgEditor& editor =
-                Compose({.templateText = "<html><a href='https://x.test/a'>Sign%CURSOR-up</a> now"});
-            editor.Body().InsertText(QString::fromStdString(typed));
-            editor.ChangeEditorType(kind);
+        for (const auto& each : cases) {
+            TMsgEditor& editor = Compose({.templateText = each.text});
+            editor.Body().InsertText(each.typed);
+            for (const EditorKind next : {kind, EditorKind::HtmlAndPlain, kind})
+                editor.ChangeEditorType(next);
             editor.Body().InsertText("2");
-            EXPECT_EQ(editor.Body().GetText().remove(u'\r').trimmed().toStdString(),
-                      "Sign" + typed + "2-up <https://x.test/a> now");
+            EXPECT_EQ(editor.Body().GetText().remove(u'\r').trimmed().toStdString(), each.after);
         }
 }
 

@@ -89,7 +89,7 @@ QString TextUpTo(const QTextBlock& block, int end, bool namesLinks) {
         ++item;
 
         const QString link = namesLinks ? format.anchorHref() : QString();
-        if (link.isEmpty() || run.position() + run.length() >= end) continue; // The address is after `end`.
+        if (link.isEmpty() || run.position() + run.length() > end) continue; // The address is after `end`.
         linked += words;
         // A link may have several formats and lines.
         if (link == (item.atEnd() ? LinkAfter(block) : item.fragment().charFormat().anchorHref())) continue;
