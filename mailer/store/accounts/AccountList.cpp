@@ -208,16 +208,23 @@ fs::path AccountList::FindKept(std::string_view name) const {
     const auto isKept = [this](const fs::path& home) {
         return HoldsAccount(home) && !IsUsedByOthers(home) && !FindOriginal(*this, context_, home);
     };
-    if (const fs::path home = context_.dataFolder / FolderName(name); isKept(home)) return home;
-    // An account that was renamed in the folder tree has kept its directory.
+    const auto hasName = [&](const fs::path& home) {
+        TUser kept(context_, TUser::Role::Account, home);
+        kept.LoadSettings();
+        return kept.Get(AccountProperty::TakenOut) && SameName(kept.GetName(), name);
+    };
+    const fs::path usual = context_.dataFolder / FolderName(name);
+    const bool isUsualKept = isKept(usual);
+    if (isUsualKept && hasName(usual)) return usual;
+    // An account that is renamed in the folder tree keeps its directory, and the next one of its former name
+    // gets another.
     for (const auto& entry : ListDirectory(context_.dataFolder)) {
         std::error_code failure;
-        if (!entry.is_directory(failure) || entry.is_symlink(failure) || !isKept(entry.path())) continue;
-        TUser kept(context_, TUser::Role::Account, entry.path());
-        kept.LoadSettings();
-        if (kept.Get(AccountProperty::TakenOut) && kept.GetName() == name) return entry.path();
+        const fs::path& home = entry.path();
+        if (entry.is_directory(failure) && !entry.is_symlink(failure) && isKept(home) && hasName(home))
+            return home;
     }
-    return {};
+    return isUsualKept ? usual : fs::path();
 }
 
 void AccountList::FindUnlisted() {

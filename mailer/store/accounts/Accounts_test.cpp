@@ -58,8 +58,10 @@ TEST(Accounts, OneThatWasTakenOutComesBackFromItsFolder) {
     (*ann)->SetPassword("hush");
     EXPECT_TRUE(accounts.FindKept("Ann").empty());
     ASSERT_TRUE(accounts.Rename(**ann, "Anna"));
-    ASSERT_TRUE(accounts.Remove(**ann, AccountList::Files::Keep));
-    const auto kept = accounts.FindKept("Anna");
+    const auto next = accounts.Add("Ann");
+    for (const auto& account : {ann, next}) ASSERT_TRUE(accounts.Remove(**account, AccountList::Files::Keep));
+    EXPECT_EQ(accounts.FindKept("Ann"), (*next)->GetHomeDir());
+    const auto kept = accounts.FindKept("anna");
     ASSERT_EQ(kept, (*ann)->GetHomeDir());
 
     for (const auto& used : {test.context.dataFolder, test.folder.Path(), test.folder / "b" / "c"})
