@@ -1011,6 +1011,11 @@ void Application::ShowNotices() {
             owner = ActiveOwner() ? ActiveOwner() : window_.get();
             ShowMessage(owner, QString::fromStdString(Join(notices, "\n\n")), PromptIcon::Warning);
         }
+        // The end of the program has closed the box, perhaps before the user has read it. The next start
+        // repeats it.
+        if (!endCode_) continue;
+        for (std::string& notice : notices) TellUser(std::move(notice));
+        break;
     }
     showingNotices_ = false;
 }

@@ -12,6 +12,7 @@
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QWheelEvent>
+#include <csignal>
 
 #include "app/MainStatusBar.h"
 #include "core/Log.h"
@@ -293,8 +294,13 @@ TEST(MainWindow, ShowsWhatCameTooLateInTheLastRun) {
         Program program(home);
         ASSERT_TRUE(program.Started());
         ASSERT_TRUE(program.Run().Store().AddAccount("Ann"));
-        SetNoticeWakeUp({});
+        bool isShown = false; // The session ends before anybody has read it.
+        WhenOpen([&](QWidget&) {
+            isShown = true;
+            std::raise(SIGTERM);
+        });
         TellUser("A message is a draft now");
+        EXPECT_TRUE(Soon([&] { return isShown && !QApplication::activeModalWidget(); }));
     }
     TakeNotices();
     Program program(home);
