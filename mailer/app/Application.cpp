@@ -273,7 +273,7 @@ int Application::Run() {
         return 0;
     }
     if (const Status started = Start(); !started)
-        return started.error().kind == ErrorKind::Cancelled ? 0 : Fail(started.error());
+        return started.error().kind == ErrorKind::Cancelled ? endCode_.value_or(0) : Fail(started.error());
     if (!options_.noLogo && !options_.minimised && !options_.removeAllPlugins) {
         const auto isBehind = [](const std::string& line) {
             return StartsWithNoCase(line, "/DONTSTAYONTOPLOGO");
@@ -539,7 +539,12 @@ Status Application::AcquireInstanceLock() {
     }
     const auto entered = instance_->Enter(lines);
     if (!entered) return entered.error();
-    if (*entered == SingleInstance::Outcome::HandedOver) return Error(ErrorKind::Cancelled, "handed over");
+    if (*entered == SingleInstance::Outcome::GivenUp) {
+        std::fprintf(stderr, "%s\n",
+                     FormatText(NamedText::StartGivenUp, SingleInstance::kLongestWait.count()).c_str());
+        endCode_ = 1;
+    }
+    if (*entered != SingleInstance::Outcome::First) return Error(ErrorKind::Cancelled, "handed over");
     if (OnlyExits(options_.lines) && !options_.passwordDescriptor)
         return Error(ErrorKind::Cancelled, "nothing to end"); // without asking for the master password
     return {};
@@ -586,7 +591,7 @@ Status Application::OpenDisplay() {
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Listen before the password prompt, so that a second start raises the prompt.
     const Status listens =
-        instance_->Listen([this](std::vector<std::string> lines, std::shared_ptr<void> caller) {
+        instance_->Listen([this](std::vector<std::string> lines, std::shared_ptr<const Caller> caller) {
             MainQueue().Post(
                 [this, lines = std::move(lines), caller = std::move(caller)] { TakeLines(lines, caller); });
         });
@@ -960,7 +965,7 @@ void Application::ShowWindow() {
 }
 
 // Takes the parameters of another instance, which ends them with its working folder and activation token.
-void Application::TakeLines(std::vector<std::string> lines, const std::shared_ptr<void>& caller) {
+void Application::TakeLines(std::vector<std::string> lines, const std::shared_ptr<const Caller>& caller) {
     const auto takeLast = [&](std::string_view name) {
         if (lines.empty() || !lines.back().starts_with(name)) return std::string();
         std::string value = lines.back().substr(name.size());

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "app/startup/SingleInstance.h"
 #include "core/platform/RequestQueue.h"
 #include "core/platform/Thread.h"
 #include "ui/shell/CommandLine.h"
@@ -30,9 +31,9 @@ public:
     explicit CommandLineQueue(platform::RequestQueue& mainQueue) : mainQueue_(mainQueue) {}
 
     enum class Origin { ThisStart, OtherStart };
-    // Releases `caller` when all of them have run.
+    // Releases `caller` when all of them have run. If it has given up, the others are dropped.
     void Add(const std::vector<std::string>& parameters, const std::filesystem::path& workingFolder,
-             Origin origin, const std::shared_ptr<void>& caller = nullptr);
+             Origin origin, const std::shared_ptr<const Caller>& caller = nullptr);
     // Parameters wait until this is called. The handlers may use the CommandLine functions.
     void Start(Handlers handlers);
 
@@ -56,7 +57,7 @@ private:
         std::string line;
         std::filesystem::path workingFolder;
         Origin origin;
-        std::shared_ptr<void> caller;
+        std::shared_ptr<const Caller> caller;
         std::vector<std::filesystem::path> files = {};   // If not empty, there is no line.
         std::vector<std::filesystem::path> batches = {}; // The batch files that led to this line.
     };

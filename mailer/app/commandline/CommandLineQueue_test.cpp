@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <QTest>
 #include <fstream>
 
+#include "core/platform/FileDescriptor.h"
 #include "support/TestData.h"
 #include "ui/base/MainThread.h"
 
@@ -20,12 +22,16 @@ protected:
     std::vector<std::string> Run(const std::vector<std::string>& parameters) {
         std::vector<std::string> events;
         CommandLineQueue queue(main.Queue());
-        const auto caller = std::make_shared<int>();
+        int sockets[2];
+        EXPECT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets), 0);
+        const auto caller = std::make_shared<const Caller>(sockets[0]);
+        const platform::FileDescriptor other(sockets[1]);
         queue.Add(parameters, folder.Path(), CommandLineQueue::Origin::ThisStart, caller);
         queue.Start({.runSwitch =
                          [&](std::string_view line) {
                              EXPECT_GT(caller.use_count(), 1);
                              if (line == "/THROW") throw std::runtime_error("thrown");
+                             if (line == "/GIVE_UP") ::send(other.Get(), "-", 1, MSG_NOSIGNAL);
                              if (line == "/SLOW") return queue.Continue([](auto) { return Error("late"); });
                              events.emplace_back(line);
                          },
@@ -49,6 +55,10 @@ TEST_F(CommandLineTest, KeepsTheOrderWhateverFails) {
     EXPECT_THAT(Run({"report.pdf", "/BATCH:outer", "/SLOW", "/BATCH:missing", "/D"}),
                 ElementsAre("/A", "/B", HasSubstr("already running"), "thrown", "/C", "late",
                             HasSubstr("missing"), "/D", "report.pdf"));
+}
+
+TEST_F(CommandLineTest, DropsWhatTheCallerNoLongerWaitsFor) {
+    EXPECT_THAT(Run({"/A", "/GIVE_UP", "/B"}), ElementsAre("/A", "/GIVE_UP"));
 }
 
 TEST_F(CommandLineTest, OpensADirectoryAndIgnoresAnEmptyParameter) {

@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char kTaken = '+';
+constexpr char kTaken = '+', kGivenUp = '-';
 
 // The total length, then each line with its own; nothing when they are too long.
 std::string Pack(const std::vector<std::string>& lines) {
@@ -60,18 +60,22 @@ bool IsWaiting(int socket) {
 
 // Returns whether a script may change or delete files afterwards that these lines read or write.
 bool UsesFiles(const std::vector<std::string>& lines) {
-    constexpr std::string_view kSwitches[] = {"/MAIL", "/IMPORT", "/EXPORT", "/LDIF", "/ADD", "/BATCH"};
+    constexpr std::string_view kSwitches[] = {"/MAIL", "/IMPORT", "/EXPORT",  "/LDIF",
+                                              "/ADD",  "/BATCH",  "/CARDFILE"};
     return std::ranges::any_of(lines, [&](const std::string& line) {
         return std::ranges::any_of(kSwitches, [&](auto name) { return StartsWithNoCase(line, name); });
     });
 }
 
-// The running program may be asking for the master password, and nobody may be there.
-void WaitUntilClosed(int socket) {
-    constexpr timeval kLongestUnanswered{600, 0};
-    ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &kLongestUnanswered, sizeof kLongestUnanswered);
+// Returns false if the running program has not released the caller in time.
+bool WaitUntilReleased(int socket) {
+    constexpr timeval kLimit{std::chrono::seconds(SingleInstance::kLongestWait).count(), 0};
+    ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &kLimit, sizeof kLimit);
     char next;
-    while (::recv(socket, &next, 1, 0) < 0 && errno == EINTR) continue;
+    ssize_t got;
+    do got = ::recv(socket, &next, 1, 0);
+    while (got < 0 && errno == EINTR);
+    return got >= 0 || (errno != EAGAIN && errno != EWOULDBLOCK);
 }
 
 // Many computers have the same name, such as "localhost", so a checksum of the machine's id follows.
@@ -89,6 +93,13 @@ bool IsSameComputer(std::string_view one, std::string_view other) {
     return one == other || (!id.empty() && id == other.substr(other.rfind(' ') + 1));
 }
 
+}
+
+Caller::~Caller() { ::close(socket_); }
+
+bool Caller::HasGivenUp() const {
+    char next;
+    return ::recv(socket_, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 1;
 }
 
 SingleInstance::SingleInstance(const fs::path& dataFolder)
@@ -111,7 +122,7 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
         auto lock = platform::FileLock::Take(lockFile_);
         if (lock) {
             // An instance loses its lock if the disk is removed while it runs, but can still be reached.
-            if (HandOver(lines, socketFile_.string())) return Outcome::HandedOver;
+            if (const auto handedOver = HandOver(lines, socketFile_.string())) return *handedOver;
             lock_.emplace(std::move(*lock));
             std::ifstream file(lockFile_);
             std::getline(file, computer_); // the socket
@@ -124,8 +135,8 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
         // Programs started by cron or su lack XDG_RUNTIME_DIR, so they would expect the socket elsewhere.
         std::string socketFile;
         std::getline(std::ifstream(lockFile_), socketFile);
-        if (HandOver(lines, socketFile.empty() ? socketFile_.string() : socketFile))
-            return Outcome::HandedOver;
+        if (const auto handedOver = HandOver(lines, socketFile.empty() ? socketFile_.string() : socketFile))
+            return *handedOver;
         if (std::chrono::steady_clock::now() >= end)
             return Error(ErrorKind::Busy,
                          FormatText(NamedText::InstanceDoesNotAnswer, lockFile_.parent_path().string()));
@@ -146,20 +157,23 @@ void SingleInstance::WriteLockFile() const {
     std::ofstream(lockFile_) << socketFile_.string() << '\n' << computer_ << '\n';
 }
 
-bool SingleInstance::HandOver(const std::vector<std::string>& lines, const std::string& socketFile) {
+std::optional<SingleInstance::Outcome> SingleInstance::HandOver(const std::vector<std::string>& lines,
+                                                                const std::string& socketFile) {
     sockaddr_un address;
     const std::string message = Pack(lines);
-    if (message.empty() || !MakeAddress(socketFile, address)) return false;
+    if (message.empty() || !MakeAddress(socketFile, address)) return std::nullopt;
     const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (socket < 0) return false;
+    if (socket < 0) return std::nullopt;
     LimitWaiting(socket);
     std::string answer;
     const bool taken = ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
                        IsThisUser(socket) && SendAll(socket, message) && ReceiveExactly(socket, answer, 1) &&
                        answer[0] == kTaken;
-    if (taken && UsesFiles(lines)) WaitUntilClosed(socket);
+    const bool isDone = !taken || !UsesFiles(lines) || WaitUntilReleased(socket);
+    if (!isDone) SendAll(socket, {&kGivenUp, 1});
     ::close(socket);
-    return taken;
+    if (!taken) return std::nullopt;
+    return isDone ? Outcome::HandedOver : Outcome::GivenUp;
 }
 
 Status SingleInstance::Listen(Receiver receiver) {
@@ -194,7 +208,7 @@ void SingleInstance::Serve(std::stop_token stop) {
         if (::poll(waiting, 2, -1) < 0 && errno != EINTR) return;
         const int socket = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
         if (socket < 0) continue;
-        const std::shared_ptr<void> caller(nullptr, [socket](void*) { ::close(socket); });
+        const auto caller = std::make_shared<const Caller>(socket);
         LimitWaiting(socket);
         std::vector<std::string> lines;
         if (IsThisUser(socket) && ReceiveLines(socket, lines) && IsWaiting(socket)) {

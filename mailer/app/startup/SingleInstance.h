@@ -14,17 +14,35 @@
 
 namespace mailer {
 
+// Another instance that has handed over its command line. It may wait until the last reference is released.
+class Caller {
+public:
+    explicit Caller(int socket) : socket_(socket) {}
+    ~Caller();
+    Caller(const Caller&) = delete;
+    Caller& operator=(const Caller&) = delete;
+
+    // Returns whether it has waited too long, and reported that what had not begun is not carried out.
+    bool HasGivenUp() const;
+
+private:
+    const int socket_;
+};
+
 // Ensures one running program per data folder. The first instance holds a lock in the folder until its last
 // data file is closed. A later one passes its command line through a socket that only this user can open, and
 // exits.
 class SingleInstance {
 public:
+    // The running program may be asking for the master password, and nobody may be there.
+    static constexpr std::chrono::minutes kLongestWait{10};
     // Large enough for a long mailto: link or a hundred file names.
     static constexpr std::size_t kMaxLines = 1 << 20;
 
     enum class Outcome {
         First,      // this instance continues and holds the lock
         HandedOver, // the lines reached the running program
+        GivenUp,    // they did, but it has not finished them, and drops those that it has not begun
     };
 
     explicit SingleInstance(const std::filesystem::path& dataFolder);
@@ -34,7 +52,8 @@ public:
 
     // Waits for an instance that is shutting down, then continues as the first. Returns an error if the lock
     // is held but its holder does not answer within `patience`. If the lines use files, it returns only when
-    // the running program is done with them: a script may write the next person's file under the same name.
+    // the running program is done with them, or after kLongestWait: a script may write the next person's file
+    // under the same name.
     Result<Outcome> Enter(const std::vector<std::string>& lines,
                           std::chrono::milliseconds patience = std::chrono::seconds(30));
 
@@ -46,14 +65,16 @@ public:
     void TakeOver();
 
     // Listens for other instances until Close(). Each one's parameters arrive in one call, on a thread owned
-    // by this object. The other instance may wait until `caller` has been released.
-    using Receiver = std::function<void(std::vector<std::string>, std::shared_ptr<void> caller)>;
+    // by this object.
+    using Receiver = std::function<void(std::vector<std::string>, std::shared_ptr<const Caller>)>;
     Status Listen(Receiver receiver);
     // Stops listening. The lock is held until this object is destroyed.
     void Close();
 
 private:
-    static bool HandOver(const std::vector<std::string>& lines, const std::string& socketFile);
+    // Returns nothing if no running program has taken the lines.
+    static std::optional<Outcome> HandOver(const std::vector<std::string>& lines,
+                                           const std::string& socketFile);
     void Serve(std::stop_token stop);
     void WriteLockFile() const;
 

@@ -195,10 +195,11 @@ TEST(SingleInstance, EndsOnlyWhenTheFilesHaveBeenTaken) {
     SingleInstance first(folder / "MAIL"), second(folder / "MAIL");
     ::unsetenv("XDG_RUNTIME_DIR");
     ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
-    std::promise<std::shared_ptr<void>> received;
-    ASSERT_TRUE(first.Listen([&](auto, std::shared_ptr<void> caller) { received.set_value(caller); }));
+    std::promise<std::shared_ptr<const Caller>> received;
+    ASSERT_TRUE(
+        first.Listen([&](auto, std::shared_ptr<const Caller> caller) { received.set_value(caller); }));
     auto done = std::async(std::launch::async, [&] { return *second.Enter({"/MAILATTACH=invoice.pdf"}); });
-    std::shared_ptr<void> caller = received.get_future().get();
+    std::shared_ptr<const Caller> caller = received.get_future().get();
     EXPECT_EQ(done.wait_for(100ms), std::future_status::timeout);
     caller.reset();
     EXPECT_EQ(done.get(), SingleInstance::Outcome::HandedOver);
