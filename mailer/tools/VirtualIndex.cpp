@@ -6,7 +6,7 @@ namespace mailer::tools {
 
 namespace {
 
-constexpr std::uint32_t kVersion = 1;
+constexpr std::uint32_t kVersion = 2; // Increase it also when a condition matches other messages than before.
 constexpr std::size_t kMaxNumber = 1 << 22; // Messages with higher numbers are tested each time.
 
 // Never 0, and the lowest bit is clear.
