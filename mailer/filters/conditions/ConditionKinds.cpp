@@ -40,7 +40,7 @@ template <TextKind kind>
 bool MatchAddresses(Values v, TMsgSource& source) {
     // A list of people is one value, so "Recipient is not" would match mail to that person and others.
     return v.matcher->Match(source.GetAddressValues(kind), source) &&
-           (!v.matcher->IsNegative() || v.matcher->Match(source.FindPeople(kind), source));
+           (!v.matcher->IsNegative() || v.matcher->Match(source.GetPeople(kind), source));
 }
 
 bool MatchHeaderField(Values v, TMsgSource& source) {

@@ -30,7 +30,7 @@ struct Message : TMsgSource {
     std::vector<std::string> GetRecipientAddresses() override { return {"ann@x.org", "new@x.org"}; }
     std::vector<std::string> LoadHeaderValues(std::string_view name) override {
         if (name == "From") return {sender};
-        if (name == "To") return {"\"Roe, Bo\" <bo@y.net>, cy@z.net"};
+        if (name == "To") return {"\"Roe, Bo\" <bo@y.net>,cy@z.net"};
         if (name == "Cc") return {"Di <di@y.net>"};
         if (name == "Reply-To") return {"bigmax@y.net"};
         if (name == "Return-Path") return {"<john@x.org>"};
@@ -132,7 +132,10 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`4`4`ABC", true},
         {"0`4`4`abc/0D/0Athe big cat  ", true},
         {"0`4`4`", false},
+        {"0`4`5`", false}, // An empty field must not mean all mail.
         {"0`3`4`", true},
+        {"0`3`4` ", false},
+        {"0`2`0`ord/0D/0A", false},
         {"0`2`4`1234", false},
         {"0`4`6`xyz", false},
         {"0`4`8`CAT", true},
@@ -144,6 +147,7 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`4`11`dog/0D/0Acat", false},
         {"0`4`11`", false},
         {"0`4`12`", true},
+        {"0`4`12`dog/0D/0A ", false}, // The blank line spares nearly all mail, and has always done so.
         {"0`4`13`abc/0D/0Acat", false},
         {"0`4`13`abc/0D/0Adog", true},
         {"0`4`14`d.g/0D/0Ac.t", true},
@@ -153,8 +157,9 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`0`4`john@x.org", true},
         {"0`0`4`doe, john", true},
         {"0`0`4`max@y.net", false},
+        {"0`0`5`max@y.net", false}, // as it has always been
         {"0`0`4`bigmax@y.net", true},
-        {"0`0`4`y.net", true},
+        {"0`0`4`@y.net", true},
         {"0`0`7`john@", false},
         {"0`0`1`john@x.org/0D/0A", false}, // pasted with the end of its line
         {"0`0`12`ann@x.org /0D/0Ajohn@x.org ", false},
@@ -163,6 +168,7 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`1`1`anybody", true},
         {"0`1`4`di@y.net", false}, // One of several recipients is neither "is" nor "is not".
         {"0`1`5`di@y.net", false},
+        {"0`1`4`cy@z.net", true}, // except at the end of a line
         {"0`1`5`roe, bo", false},
         {"0`1`5`ann@y.net", true},
         {"0`1`9`@y.net", false},

@@ -63,12 +63,13 @@ std::span<const SearchableText> TMsgSource::GetAddressValues(TextKind kind) {
     return values;
 }
 
-std::vector<SearchableText> TMsgSource::FindPeople(TextKind kind) {
+std::span<const SearchableText> TMsgSource::GetPeople(TextKind kind) {
+    std::vector<SearchableText>& people = people_[kind == TextKind::Recipients];
+    if (!people.empty()) return people;
     std::string text = GetText(kind);
     // Of the senders, only the first line names who has written the message.
     if (kind == TextKind::Senders) text.resize(std::min(text.find('\r'), text.size()));
-    text += "\r\n" + WithReadableDomains(text);
-    std::vector<SearchableText> people;
+    if (const std::string readable = WithReadableDomains(text); readable != text) text += "\r\n" + readable;
     for (const std::string_view line : SplitLines(text))
         for (const std::string& person : SplitAddressList(line)) {
             NameAndAddress found = ExtractAddrInfo(person);
@@ -89,6 +90,7 @@ std::span<const SearchableText> TMsgSource::GetHeaderValues(std::string_view nam
 void TMsgSource::ResetFieldCache() {
     for (auto& text : texts_) text.reset();
     for (auto& values : addressValues_) values.clear();
+    for (auto& people : people_) people.clear();
     headerValues_.clear();
 }
 

@@ -97,16 +97,16 @@ public:
 
     const SourceContext& Context() const { return context_; }
 
-    // The results of these four stay valid until ResetFieldCache().
+    // The results of these five stay valid until ResetFieldCache().
     const SearchableText& GetSearchable(TextKind kind);
     const std::string& GetText(TextKind kind) { return GetSearchable(kind).Text(); }
     // For Senders and Recipients: the whole text and, unless it is a list, also the address and the name.
     std::span<const SearchableText> GetAddressValues(TextKind kind);
+    // The address and the name of each author or recipient, also of those in a list.
+    std::span<const SearchableText> GetPeople(TextKind kind);
     // Every occurrence of a header field, decoded.
     std::span<const SearchableText> GetHeaderValues(std::string_view name);
     void ResetFieldCache();
-    // The address and the name of each author or recipient, also of those in a list.
-    std::vector<SearchableText> FindPeople(TextKind kind);
 
     // True when every chosen address is in the address book. `name` receives the last contact found. Returns
     // nothing if that cannot be told.
@@ -157,7 +157,7 @@ private:
 
     const SourceContext& context_;
     std::array<std::optional<SearchableText>, 10> texts_;
-    std::array<std::vector<SearchableText>, 2> addressValues_;
+    std::array<std::vector<SearchableText>, 2> addressValues_, people_;
     std::map<std::string, std::vector<SearchableText>, LessNoCase> headerValues_;
     std::map<std::string, std::string, std::less<>> params_;
     std::optional<Error> unanswered_;

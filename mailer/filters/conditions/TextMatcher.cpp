@@ -44,29 +44,30 @@ bool StartsWithPhrase(std::string_view text, std::string_view phrase) {
     return true;
 }
 
-// The value is the text, or has a line that ends with it. An address must be there whole, because
-// joanna@x.org is not anna@x.org.
-bool IsText(std::string_view value, std::string_view text) {
-    if (Trim(text).empty()) return Trim(value).empty(); // Nearly every text has an empty line.
+// The value is the text, or has a line that ends with it.
+bool HasText(std::string_view value, const std::string& text) {
+    return value == text ||
+           (value.find('\n') != value.npos &&
+            (ContainsText(value, text + "\r\n") || (!text.empty() && ContainsText(value, text + "\n"))));
+}
+
+// Tests "is". Neither an empty line of a text nor the end of a longer address is enough here: joanna@x.org is
+// not anna@x.org. For "is not" they are, so that no rule deletes what it has always spared.
+bool IsText(std::string_view value, const std::string& text) {
+    if (Trim(text).empty() && !Trim(value).empty()) return false;
+    if (text.find('@') == text.npos) return HasText(value, text);
     if (value == text) return true;
-    const bool isAddress = text.find('@', 1) != text.npos;
+    const auto isAroundAddress = [](char c) {
+        return IsSpace(c) || std::string_view("@,;:<>()\"").find(c) != std::string_view::npos;
+    };
     for (std::size_t at = 0; (at = FindText(value, text, at)) != value.npos; ++at) {
         const std::string_view rest = value.substr(at + text.size());
-        const bool endsLine = rest.starts_with('\n') || rest.starts_with("\r\n");
-        if (endsLine && (!isAddress || at == 0 || IsSpace(value[at - 1]))) return true;
+        const bool isWhole = at == 0 || isAroundAddress(text.front()) || isAroundAddress(value[at - 1]);
+        if (isWhole && (rest.starts_with('\n') || rest.starts_with("\r\n"))) return true;
     }
     return false;
 }
 
-}
-
-// Removes what a pasted text has at its ends without being seen: line ends, and spaces around an address.
-static std::string_view WithoutPastedEnds(std::string_view text, TextMode mode) {
-    using enum TextMode;
-    if (Trim(text).empty()) return text; // Without it, "starts with" would match all mail.
-    while (text.ends_with('\n') || text.ends_with('\r')) text.remove_suffix(1);
-    const bool isPattern = mode == Matches || mode == DoesNotMatch || mode >= MatchesAnyOf;
-    return isPattern || text.find('@') == text.npos ? text : Trim(text);
 }
 
 bool ContainsText(std::string_view text, std::string_view part) {
@@ -146,7 +147,10 @@ std::vector<std::string_view> Pattern::Find(std::string_view text) const {
 }
 
 TextMatcher::TextMatcher(TextMode mode, std::string_view text, std::span<const std::string> extraLines)
-    : mode_(mode), text_(WithoutPastedEnds(text, mode)), folded_(FoldForSearch(text_)), searched_(text_) {
+    : mode_(mode),
+      text_(mode < TextMode::ContainsAnyOf ? WithoutPastedEnds(text) : text),
+      folded_(FoldForSearch(text_)),
+      searched_(text_) {
     using enum TextMode;
     const auto compile = [&](std::string_view pattern) {
         patterns_.push_back(std::make_unique<Pattern>(pattern, true));
@@ -154,9 +158,11 @@ TextMatcher::TextMatcher(TextMode mode, std::string_view text, std::span<const s
     if (mode == Matches || mode == DoesNotMatch) compile(text_);
     if (mode < ContainsAnyOf) return;
 
+    // A blank item is found in nearly every message, so it must not decide alone.
+    const bool oneDecides = mode == ContainsAnyOf || mode == OneIsAbsent || mode == MatchesAnyOf;
     const auto add = [&](std::string_view line) {
-        // A blank item would be found in every message.
-        if (!Trim(JoinSpaces(line)).empty()) lines_.emplace_back(WithoutPastedEnds(line, mode));
+        if (!(oneDecides ? Trim(JoinSpaces(line)) : line).empty())
+            lines_.emplace_back(WithoutPastedEnds(line));
     };
     std::ranges::for_each(SplitLines(text_), add);
     std::ranges::for_each(extraLines, add);
@@ -165,6 +171,18 @@ TextMatcher::TextMatcher(TextMode mode, std::string_view text, std::span<const s
         if (mode == MatchesAll) compile(line);
         if (mode < MatchesAnyOf) searchedLines_.emplace_back(line);
     }
+}
+
+std::string_view TextMatcher::WithoutPastedEnds(std::string_view text) const {
+    using enum TextMode;
+    const std::string_view trimmed = Trim(text);
+    const bool hasAddress = text.find('.', text.find('@')) != text.npos; // "@ann " may be meant as it is.
+    // A rule for "cat" and a line end has always spared "category".
+    if (trimmed.empty() || !(hasAddress || IsNegative())) return text;
+    const bool isPattern = mode_ == Matches || mode_ == DoesNotMatch || mode_ >= MatchesAnyOf;
+    if (hasAddress && !isPattern) return trimmed;
+    while (text.ends_with('\n') || text.ends_with('\r')) text.remove_suffix(1);
+    return text;
 }
 
 bool TextMatcher::IsNegative() const {
@@ -197,8 +215,9 @@ bool TextMatcher::Satisfies(const SearchableText& value, TMsgSource& source) con
         case DoesNotMatch:
             return patterns_.front()->Find(value.WithLineFeeds()).empty() && patterns_.front()->IsValid();
         case Is:
+            return IsText(value.Folded(), folded_);
         case IsNot:
-            return IsText(value.Folded(), folded_) == (mode_ == Is);
+            return !HasText(value.Folded(), folded_);
         case StartsWith:
         case DoesNotStartWith:
             return value.Folded().starts_with(folded_) == (mode_ == StartsWith);

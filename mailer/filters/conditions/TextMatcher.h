@@ -89,6 +89,8 @@ public:
     SearchTerm GetSearchTerm(std::span<const std::string> keys) const;
 
 private:
+    // Removes what a pasted text has at its ends without being seen: line ends, and spaces around an address.
+    std::string_view WithoutPastedEnds(std::string_view text) const;
     bool Satisfies(const SearchableText& value, TMsgSource& source) const;
     bool MatchPatterns(std::string_view text, TMsgSource& source) const;
 
