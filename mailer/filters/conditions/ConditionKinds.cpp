@@ -319,7 +319,7 @@ constexpr ConditionKind kKinds[] = {
          return (isActive && isActive()) == !v.numbers[0];
      }},
     {.type = Type::Signature, .caption = NamedText::DlAdvFltVerifySign, .fields = kSignatureFields,
-     .layout = "type:vs", .editors = 125, .flags = NotOnServer | Content, .match = MatchSignature},
+     .layout = "type:vs", .editors = 61, .flags = NotOnServer | Content, .match = MatchSignature},
     {.type = Type::Date, .caption = Text::DateOf, .fields = kDateFields,
      .layout = R"(type:d:"FltMsgRCEC",sign:d:"FltDateOfFmtIBIAI",date:date)", .editors = 95,
      .match = MatchDate, .search = SearchDate},
