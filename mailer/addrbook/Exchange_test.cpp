@@ -171,7 +171,7 @@ TEST_F(Exchange, ACardKeepsWhatItLacks) {
           "ADR;HOME:;;;Bonn\nEND:VCARD\n");
 
     contact.AddAddress("new@x.org");
-    contact.SetField(Field::Mobile, "123");
+    contact.SetField(Field::Mobile, "123, 456");
     for (int code = Field::HomeStreet; code <= Field::HomeCountry; ++code)
         contact.SetField(code, code == Field::HomeCity ? "Bonn" : ""); // She has moved.
     ASSERT_EQ(ContactsOf(book_).size(), 1u);

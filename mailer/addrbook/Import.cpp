@@ -1,7 +1,6 @@
 #include "addrbook/Import.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 #include <unordered_map>
@@ -41,15 +40,6 @@ std::vector<int> FilledFields(const TAddressItem& card) {
     return codes;
 }
 
-// Returns whether a newer card replaces a field. A second mobile number must not take the place of a landline
-// that only the stored contact has.
-bool Replaces(const TAddressItem& stored, const TAddressItem& card, int code) {
-    using namespace Field;
-    const auto has = [&](int phone) { return card.Text(phone) == stored.Text(code); };
-    return std::ranges::count(card.lentFields, code) == 0 ||
-           std::ranges::any_of(std::array{HomePhone, WorkPhone, Mobile, HomeFax, WorkFax}, has);
-}
-
 // Returns the stored contact with what the card has. Other programs write only the fields that they know. If
 // the card is not newer, it only adds what the contact lacks.
 TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool isNewer) {
@@ -69,8 +59,7 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         std::vector<int> codes{filled};
         for (const std::vector<int>& whole : kWholes)
             if (std::ranges::count(whole, filled) > 0) codes = whole;
-        if ((isNewer && Replaces(stored, card, filled)) ||
-            std::ranges::all_of(codes, [&](int code) { return stored.Text(code).empty(); }))
+        if (isNewer || std::ranges::all_of(codes, [&](int code) { return stored.Text(code).empty(); }))
             for (int code : codes) contact.SetField(code, card.Text(code));
     }
     if (card.GetGender() != addrbook::Gender::None &&

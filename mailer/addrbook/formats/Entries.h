@@ -106,8 +106,6 @@ public:
 
     Blob photo;       // JPEG
     Blob certificate; // PKCS#12
-    // Fields with a phone number of another kind, because a card has several of that kind. Not stored.
-    std::vector<int> lentFields;
 
 private:
     void SetText(int code, std::string_view text);

@@ -179,10 +179,9 @@ TEST(VCard, ReadsTheFormsOfOtherPrograms) {
         {"2.1\nN;CHARSET=koi8-r:\xF1;x", Field::DisplayName, "x Я"},
         {"2.1\nORG:a;\n b", Field::Department, "b"},
         {"2.1\nADR;HOME:box;;;City", Field::HomeStreet, "box"},
-        {"2.1\nTEL;WORK:1\nTEL;WORK:2", Field::WorkPhone, "1"},
-        {"2.1\nTEL;WORK:1\nTEL;PREF;WORK:2", Field::WorkPhone, "2"},
-        {"2.1\nTEL;WORK:1\nTEL;PREF;WORK:2", Field::HomePhone, "1"},
-        {"2.1\nTEL;CELL:1\nTEL;CELL:2\nTEL;HOME:3", Field::WorkPhone, "2"},
+        {"2.1\nTEL;CELL:1\nTEL;CELL:2\nTEL;CELL:1\nTEL;CELL:12", Field::Mobile, "1, 2, 12"},
+        {"2.1\nTEL;WORK:1\nTEL;PREF;WORK:2", Field::WorkPhone, "2, 1"},
+        {"2.1\nTEL;WORK:1\nTEL;WORK;CELL:2", Field::WorkPhone, "1"},
         {"2.1\nEMAIL;X400:a", Field::Email, ""},
         {"2.1\nBDAY:19801340\nREV:99999999", Field::Birthday, "19801340"},
         {"3.0\nitem1.TEL;type=CELL;type=pref:1", Field::Mobile, "1"},
@@ -236,10 +235,11 @@ TEST(VCard, AnEditLeavesOtherPropertiesAsTheyAre) {
     const TvCard card = CardsOf(text).at(0);
     TAddressItem edited = card.ToItem(kNow);
     EXPECT_EQ(EditVCard(card, edited), text);
-    edited.SetField(Field::Mobile, "3");
+    edited.SetField(Field::Mobile, "3, 2");
     edited.SetField(Field::Notes, "é,\r\nb");
-    EXPECT_EQ(EditVCard(card, edited),
-              ReplaceAll(ReplaceAll(text, "CELL:1\n", "CELL,VOICE:3\r\n"), "END:", "NOTE:é\\,\\nb\r\nEND:"));
+    EXPECT_EQ(EditVCard(card, edited), ReplaceAll(ReplaceAll(text, "CELL:1\nTEL;TYPE=CELL:2\n",
+                                                             "CELL,VOICE:3\r\nTEL;TYPE=CELL,VOICE:2\r\n"),
+                                                  "END:", "NOTE:é\\,\\nb\r\nEND:"));
 }
 
 std::vector<TLDAPItem> RecordsOf(std::string_view text) {

@@ -178,16 +178,35 @@ std::vector<int> PhoneFields(const TvCardObject& property) {
     return codes;
 }
 
-// A number without a field of its own goes into one that the other numbers have left free.
-void ApplyFurtherPhone(TAddressItem& contact, const TvCardObject& property) {
+// Stores a number in the fields that its types name. Several numbers of one kind share a field, and the
+// preferred one comes first.
+void ApplyPhone(TAddressItem& contact, const TvCardObject& property) {
+    constexpr std::size_t kLongestField = 1000; // A card from outside may have any number of them.
+    const std::string separator(kPhoneSeparator), number = PhoneNumber(property);
+    const std::vector<int> codes = PhoneFields(property);
+    const bool hasFree = std::ranges::any_of(codes, [&](int code) { return contact.Text(code).empty(); });
+    for (int code : codes) {
+        const std::string others = contact.Text(code);
+        if (others.size() > kLongestField ||
+            (separator + others + separator).find(separator + number + separator) != npos)
+            continue;
+        if (others.empty())
+            contact.SetField(code, number);
+        else if (property.Has("PREF"))
+            contact.SetField(code, number + separator + others);
+        else if (!hasFree && code == codes.back())
+            contact.SetField(code, others + separator + number);
+    }
+}
+
+// A number without a place goes into a field that the other numbers have left free.
+void ApplyUntypedPhone(TAddressItem& contact, const TvCardObject& property) {
     const std::string_view kind = LastOf(property, {"VOICE", "FAX", "BBS", "MODEM"}, "VOICE");
     std::vector<int> codes;
     if (kind == "VOICE") codes = {Field::HomePhone, Field::WorkPhone, Field::Mobile};
     if (kind == "FAX") codes = {Field::HomeFax, Field::WorkFax};
-    const auto free = std::ranges::find_if(codes, [&](int code) { return contact.Text(code).empty(); });
-    if (free == codes.end()) return;
-    contact.SetField(*free, PhoneNumber(property));
-    if (!PhoneFields(property).empty()) contact.lentFields.push_back(*free);
+    for (int code : codes)
+        if (contact.Text(code).empty()) return contact.SetField(code, PhoneNumber(property));
 }
 
 void ApplyEmail(TAddressItem& contact, const TvCardObject& property) {
@@ -245,9 +264,7 @@ void Apply(TAddressItem& contact, const TvCardObject& property) {
         SetComponents(contact, property,
                       {WorkStreet, Office, WorkStreet, WorkCity, WorkState, WorkZip, WorkCountry});
     } else if (name == "TEL") {
-        for (int phone : PhoneFields(property))
-            if (contact.Text(phone).empty() || property.Has("PREF"))
-                contact.SetField(phone, PhoneNumber(property));
+        ApplyPhone(contact, property);
     } else if (name == "EMAIL") {
         ApplyEmail(contact, property);
     } else if (name == "URL") {
@@ -357,9 +374,8 @@ TAddressItem TvCard::ToItem(
         if (applied) applied(property, contact);
     }
     for (const TvCardObject& property : properties) {
-        const auto hasNumber = [&](int code) { return contact.Text(code) == PhoneNumber(property); };
-        if (property.name != "TEL" || std::ranges::any_of(PhoneFields(property), hasNumber)) continue;
-        ApplyFurtherPhone(contact, property);
+        if (property.name != "TEL" || !PhoneFields(property).empty()) continue;
+        ApplyUntypedPhone(contact, property);
         if (applied) applied(property, contact);
     }
     std::string name = contact.DisplayName();

@@ -12,6 +12,9 @@
 // Reads vCards of the versions 2.1, 3.0 and 4.0. See VCardWriter.h for writing.
 namespace mailer::addrbook {
 
+// Separates the numbers in a field that holds several of one kind, such as those of two mobile phones.
+inline constexpr std::string_view kPhoneSeparator = ", ";
+
 // One property of a card.
 struct TvCardObject {
     std::string name;               // upper case, without a group prefix

@@ -172,10 +172,25 @@ std::string Nickname(const std::string& handle, Syntax syntax) {
     return Property(syntax == Syntax::Version2 ? "UID" : "NICKNAME", {handle}, syntax);
 }
 
+// Each number gets a property of its own, because phones could not dial several in one.
+std::string PhoneNumbers(std::string_view name, std::string_view numbers, Syntax syntax) {
+    std::string lines;
+    while (!numbers.empty()) {
+        const std::size_t end = std::min(numbers.find(kPhoneSeparator), numbers.size());
+        lines += Property(name, {std::string(numbers.substr(0, end))}, syntax);
+        numbers.remove_prefix(std::min(end + kPhoneSeparator.size(), numbers.size()));
+    }
+    return lines;
+}
+
 std::string Lines(const TAddressItem& contact, Row row, Syntax syntax) {
     using namespace Field;
-    for (const SimpleRow& simple : kSimpleRows)
-        if (simple.row == row) return Property(simple.name, {contact.GetField(simple.code)}, syntax);
+    for (const SimpleRow& simple : kSimpleRows) {
+        if (simple.row != row) continue;
+        const std::string text = contact.GetField(simple.code);
+        return simple.name.starts_with("TEL;") ? PhoneNumbers(simple.name, text, syntax)
+                                               : Property(simple.name, {text}, syntax);
+    }
     const auto f = [&](int code) { return contact.Text(code); };
     std::string lines;
     switch (row) {
