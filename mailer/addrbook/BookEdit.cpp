@@ -40,8 +40,8 @@ BookEdit::BookEdit(BookFile& file, BookContents contents, std::chrono::sys_secon
 }
 
 template <class Entry>
-void BookEdit::Changed(Entry entry) {
-    entry.modified = now_;
+void BookEdit::Changed(Entry entry, std::optional<std::chrono::sys_seconds> modified) {
+    entry.modified = modified.value_or(now_);
     changed_.insert(entry.id);
     contents_.Put(std::move(entry));
 }
@@ -91,7 +91,8 @@ Result<EntryId> BookEdit::AddItem(TAddressItem contact) {
     return id;
 }
 
-Result<BookEdit::Updated> BookEdit::Update(const TAddressItem& before, const TAddressItem& after) {
+Result<BookEdit::Updated> BookEdit::Update(const TAddressItem& before, const TAddressItem& after,
+                                           std::optional<std::chrono::sys_seconds> modified) {
     const ContactPtr stored = contents_.FindItem(before.id);
     if (!stored) return Gone();
     TAddressItem contact = *stored;
@@ -114,7 +115,7 @@ Result<BookEdit::Updated> BookEdit::Update(const TAddressItem& before, const TAd
     contact.certificate.pending = after.certificate.pending;
     changed |= after.photo.pending || after.certificate.pending;
     if (auto written = StoreBlobs(contact); !written) return written.error();
-    if (changed) Changed(std::move(contact));
+    if (changed) Changed(std::move(contact), modified);
     return result;
 }
 

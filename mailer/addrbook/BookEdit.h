@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -34,8 +35,9 @@ public:
         std::vector<int> conflicts;
     };
     // Applies the differences between `before` and `after` to the present version of the entry `before.id`,
-    // field by field. Blobs change only if `after` has pending bytes.
-    Result<Updated> Update(const TAddressItem& before, const TAddressItem& after);
+    // field by field. Blobs change only if `after` has pending bytes. `modified` replaces the present time.
+    Result<Updated> Update(const TAddressItem& before, const TAddressItem& after,
+                           std::optional<std::chrono::sys_seconds> modified = {});
     Result<Updated> Update(const TAddressGroup& before, const TAddressGroup& after);
 
     // Makes a handle from the display name if none is given.
@@ -67,7 +69,7 @@ private:
     Status CheckHandle(const std::string& handle, const std::string& old) const;
     bool CanBeParent(EntryId parent, EntryId group) const;
     template <class Entry>
-    void Changed(Entry entry);
+    void Changed(Entry entry, std::optional<std::chrono::sys_seconds> modified = {});
 
     BookFile& file_;
     BookContents contents_;

@@ -177,7 +177,7 @@ TEST_F(Exchange, ACardKeepsWhatItLacks) {
     ASSERT_EQ(ContactsOf(book_).size(), 1u);
     for (int code : {+Field::Addresses, +Field::Email})
         EXPECT_EQ(ContactsOf(book_)[0]->GetField(code), contact.GetField(code));
-    for (int code = Field::FirstStored; code <= Field::LastStored; ++code)
+    for (int code = Field::FirstStored; code < Field::ImportedCard; ++code)
         EXPECT_EQ(ContactsOf(book_)[0]->GetField(code), contact.GetField(code)) << code;
 }
 
@@ -190,21 +190,65 @@ TEST_F(Exchange, AnOldCardOrATableOnlyAddsWhatAContactLacks) {
         "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:old@x.org\nEMAIL;PREF:ann@x.org\nTEL;CELL:123\n"
         "ADR;HOME:;;Street;Berlin\nNOTE:note\n";
     Cards(book_, card + "REV:20200101T000000Z\nEND:VCARD\n");
-    Cards(book_, card + "END:VCARD\n", {.written = test_.clock.NowSeconds() - std::chrono::days(9)});
+    Cards(book_, card + "TITLE:Boss\nEND:VCARD\n",
+          {.written = test_.clock.NowSeconds() - std::chrono::days(9)});
     TAddressItem row("Ann Lee", "ann@x.org");
     row.SetField(Field::Company, "Club");
     ASSERT_TRUE(ImportContacts({row}, *book_));
+    Ldif(book_, "cn: Ann Lee\nmail: ann@x.org\nmodifytimestamp: 0\npager: 7\nmobile: 8\n");
+    // Without the pager, which the user may have deleted here.
+    Ldif(book_, "cn: Ann Lee\nmail: ann@x.org\nmodifytimestamp: 20200101T000000Z\nhomePhone: 9\n");
 
     ASSERT_EQ(ContactsOf(book_).size(), 1u);
     const Contact found = ContactsOf(book_)[0];
-    const std::pair<int, const char*> expected[] = {{Field::Mobile, "corrected"},
-                                                    {Field::HomeCity, "Bonn"},
-                                                    {Field::HomeStreet, ""},
-                                                    {Field::Notes, "note"},
-                                                    {Field::Company, "Club"},
-                                                    {Field::Email, "ann@x.org"},
-                                                    {Field::Addresses, "ann@x.org\r\nold@x.org\r\n"}};
+    const std::pair<int, const char*> expected[] = {
+        {Field::Mobile, "corrected"}, {Field::HomeCity, "Bonn"},
+        {Field::HomeStreet, ""},      {Field::Notes, "note"},
+        {Field::Company, "Club"},     {Field::JobTitle, "Boss"},
+        {Field::Pager, "7"},          {Field::HomePhone, ""},
+        {Field::Email, "ann@x.org"},  {Field::Addresses, "ann@x.org\r\nold@x.org\r\n"}};
     for (const auto& [code, text] : expected) EXPECT_EQ(found->GetField(code), text) << code;
+}
+
+TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
+    const auto import = [this](const std::string& mobile) {
+        std::string cards;
+        for (const char* person : {"Ann\nEMAIL:ann@x.org", "Bob\nEMAIL:family@x.org",
+                                   "Eve\nEMAIL:family@x.org", "Mum", "Mum\nNOTE:Tom's"})
+            cards += std::string("BEGIN:VCARD\nFN:") + person + "\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
+        test_.clock.Advance(std::chrono::hours(1));
+        return Cards(book_, cards).merged;
+    };
+    const auto people = [this] {
+        std::multiset<std::string> found;
+        for (const Contact& each : ContactsOf(book_))
+            found.insert(each->GetNameAndAddress() + " " + each->Text(Field::Mobile));
+        return found;
+    };
+    import("1");
+    const auto correct = [&](std::size_t at, int code, const char* text) {
+        const Contact before = ContactsOf(book_).at(at);
+        TAddressItem after = *before.item;
+        after.SetField(code, text);
+        ASSERT_TRUE(book_->Update(*before.item, after));
+    };
+    correct(0, Field::Email, "ann@new.org");
+    correct(1, Field::Mobile, "11");
+    correct(2, Field::Mobile, "");
+    correct(3, Field::DisplayName, "Maria");
+    const auto corrected = people();
+    EXPECT_EQ(import("1"), 5u);
+    EXPECT_EQ(people(), corrected);
+
+    import("2");
+    EXPECT_TRUE(people().contains("Bob <family@x.org> 2") && people().contains("Eve <family@x.org> 2"));
+    // The contact is as old as the card, which another one may follow on the same day.
+    const std::string card = "BEGIN:VCARD\nFN:Bob\nEMAIL:family@x.org\nTEL;CELL:";
+    test_.clock.Advance(std::chrono::hours(9));
+    for (const char* written : {"3", "4"})
+        Cards(book_, card + written + "\nEND:VCARD\n",
+              {.written = test_.clock.NowSeconds() - std::chrono::hours(8 - (*written - '0'))});
+    EXPECT_TRUE(people().contains("Bob <family@x.org> 4"));
 }
 
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {

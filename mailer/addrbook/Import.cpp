@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <set>
 #include <unordered_map>
 
 #include "addrbook/TextNames.h"
+#include "addrbook/formats/BookRecords.h"
 #include "addrbook/formats/CertificateStore.h"
 #include "addrbook/formats/Ldif.h"
 #include "addrbook/formats/VCard.h"
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "crypto/Hash.h"
 
 namespace mailer::addrbook {
 
@@ -38,6 +41,12 @@ std::vector<int> FilledFields(const TAddressItem& card) {
     for (int code = Field::FirstStored; code <= Field::LastStored; ++code)
         if (!card.Text(code).empty() && card.Text(code) != split.Text(code)) codes.push_back(code);
     return codes;
+}
+
+// Returns a text by which the same card is recognised when it is imported again.
+std::string DigestOf(const TAddressItem& card) {
+    return crypto::Base64(
+        crypto::Hash(crypto::HashKind::Sha256, Serialize(card) + card.photo.pending.value_or("")));
 }
 
 // Returns the stored contact with what the card has. Other programs write only the fields that they know. If
@@ -79,7 +88,11 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
 class Importer {
 public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
-        : edit_(edit), options_(options), format_(format), report_(report) {}
+        : edit_(edit), options_(options), format_(format), report_(report) {
+        for (const ContactPtr& contact : edit.Contents().Contacts())
+            if (const std::string& digest = contact->Text(Field::ImportedCard); !digest.empty())
+                imported_.emplace(digest, contact->id);
+    }
 
     bool IsRestore() const { return options_.isRestore; }
 
@@ -95,6 +108,17 @@ public:
     Status Add(TAddressItem contact, std::vector<std::string> certificates = {}) {
         Record record{report_.contacts.size(), std::move(contact), std::move(certificates)};
         report_.contacts.push_back(kNoEntry);
+        if (format_ == Format::VCard) {
+            const std::string digest = DigestOf(record.contact);
+            // What the user has corrected or removed since must not come back.
+            if (const auto found = imported_.find(digest); found != imported_.end()) {
+                ++report_.merged;
+                report_.contacts.back() = found->second;
+                unchanged_.insert(found->second);
+                return {};
+            }
+            record.contact.SetField(Field::ImportedCard, digest);
+        }
         if (!record.contact.Addresses().empty()) return Store(record, FindMatch(record.contact));
         unaddressed_[record.contact.DisplayName()].push_back(std::move(record));
         return {};
@@ -182,8 +206,11 @@ private:
         } else {
             const bool isNewer = contact.modified > match->modified + tolerance;
             report_.newer += isNewer;
-            // Without an address, an older record may be another person of that name.
-            const bool adds = format_ == Format::VCard && !contact.Addresses().empty();
+            // Without an address, an older record may be another person of that name. An LDIF record that
+            // names its time is complete, and lacks what was deleted since the contact was written.
+            const bool namesTime = contact.modified > std::chrono::sys_seconds();
+            const bool adds =
+                !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime) && !IsRestore();
             if (!options_.onlyAdds && (isNewer || adds))
                 if (auto taken = TakeOver(*match, std::move(contact), record.certificates, isNewer); !taken)
                     return taken;
@@ -196,7 +223,9 @@ private:
     // Stores the records without an address that have the same name.
     Status StoreNamesakes(const std::string& name, std::vector<Record>& records) {
         std::vector<ContactPtr> people = edit_.Contents().FindByName(name);
-        std::erase_if(people, [](const ContactPtr& person) { return !person->Addresses().empty(); });
+        std::erase_if(people, [&](const ContactPtr& person) {
+            return !person->Addresses().empty() || unchanged_.contains(person->id);
+        });
         std::unordered_map<std::string, EntryId> byContent;
         for (const ContactPtr& person : people) byContent.emplace(ContentOf(*person), person->id);
 
@@ -267,7 +296,11 @@ private:
     Status TakeOver(const TAddressItem& stored, TAddressItem contact,
                     const std::vector<std::string>& certificates, bool isNewer) {
         using namespace Field;
-        if (format_ == Format::VCard) {
+        // The contact becomes as old as its card, so that a later card can still replace it.
+        std::optional<std::chrono::sys_seconds> time;
+        if (format_ == Format::VCard)
+            time = std::max(stored.modified, std::min(contact.modified, edit_.Now()));
+        if (format_ == Format::VCard || !isNewer) {
             contact = Complete(stored, contact, isNewer);
         } else {
             for (int code = FirstStored; code <= LastStored; ++code)
@@ -280,13 +313,13 @@ private:
             contact.SetField(Handle, stored.Handle());
         for (TemplateKind kind : kTemplateKinds)
             contact.SetFlag(ContactFlag::OwnNewTemplate << int(kind), StaysOn(stored, contact, kind));
-        if (!certificates.empty()) {
+        if (!certificates.empty() && (isNewer || !stored.HasCertificate())) {
             if (const auto store = edit_.Read(stored.certificate))
                 Attach(contact, *store, certificates);
             else
                 report_.failedCertificates += certificates.size();
         }
-        const auto updated = edit_.Update(stored, contact);
+        const auto updated = edit_.Update(stored, contact, time);
         return updated ? Status() : updated.error();
     }
 
@@ -295,6 +328,8 @@ private:
     const Format format_;
     ImportReport& report_;
     std::map<std::string, std::vector<Record>> unaddressed_; // by display name
+    std::unordered_map<std::string, EntryId> imported_;      // by Field::ImportedCard
+    std::set<EntryId> unchanged_;                            // contacts whose cards are still the same
 };
 
 // Directories keep the spaces that were typed after the commas of a member's name.
