@@ -173,7 +173,7 @@ void TMassMailer::ShowPreview() {
     processor.SetHeader("Subject", subject_->text().toStdString());
     const std::string text = processor.Process(quick->Get(TQTemplate::kText));
     // The template may have chosen another account.
-    preview_->setPlainText(Lng(AbMassPreviewHeader, processor.GetHeader("From"), processor.GetHeader("To"),
+    preview_->setPlainText(Lng(AbMassPreviewHeaders, processor.GetHeader("From"), processor.GetHeader("To"),
                                processor.GetHeader("Subject")) +
                            "\n\n" + ToQt(processor.IsHtml() ? html::HtmlToPlainText(text) : text));
 }
