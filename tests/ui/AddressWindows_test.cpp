@@ -401,7 +401,8 @@ TEST_F(AddressWindows, MassMailingWritesToEachPersonOnce) {
         ASSERT_TRUE(context_.books.AddAddressToBook(nullptr, friendly, "Friends"));
     QGuiApplication::clipboard()->setText("SECRET");
 
-    ASSERT_TRUE(services_.store.AddAccount("Zoe"));
+    const Ref<TUser> other = *services_.store.AddAccount("Zoe");
+    other->Set(AccountProperty::FromAddress, "zoe@x.org");
     TMassMailer mailer(context_, nullptr, {"ANN@x.org", "Friends <list>", "nobody"});
     mailer.show();
     auto& accounts = *mailer.findChild<QComboBox*>("cbUser");
@@ -412,19 +413,19 @@ TEST_F(AddressWindows, MassMailingWritesToEachPersonOnce) {
     EXPECT_EQ(accounts.currentText(), "Bob");
     EXPECT_EQ(mailer.findChild<QListWidget*>("lvPersons")->count(), 2);
     WhenOpen([](QWidget& editor) {
-        editor.findChild<templates::TFr_Template*>()->SetText("Dear %TONAME,\r\nnews");
+        editor.findChild<templates::TFr_Template*>()->SetText("%ACCOUNT=Zoe Dear %TONAME,\r\nnews");
         Press(editor, "bOK");
     });
     Press(mailer, "bEditTpl");
     EXPECT_THAT(mailer.findChild<QPlainTextEdit*>("ePreview")->toPlainText().toStdString(),
-                ::testing::AllOf(HasSubstr("From: bob@x.org\n"), HasSubstr("news")));
+                ::testing::AllOf(HasSubstr("From: zoe@x.org\n"), HasSubstr("news")));
     WindowHand(mailer).Type("eSubject", "100%CLIPBOARD");
     WhenOpen("ConfirmationDlg", [](QWidget& box) { WindowHand(box).Click("b1"); });
     Press(mailer, "bOK");
     EXPECT_FALSE(mailer.isVisible());
 
     std::vector<std::string> texts;
-    FolderBase outbox = services_.store.Folders(*account).Outbox()->Handle()->OpenBase();
+    FolderBase outbox = services_.store.Folders(*other).Outbox()->Handle()->OpenBase();
     ASSERT_TRUE(outbox->ForEach({}, [&](const MessageRow& row) {
         EXPECT_FALSE(row.Record().Is(MessageFlag::Parked));
         texts.push_back(*outbox->FindBody(row.Record().number)->Bytes());
