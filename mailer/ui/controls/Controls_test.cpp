@@ -859,6 +859,23 @@ TEST_F(Controls, KeysGoOnWaitingForAWindowThatNeedsMoreTime) {
     EXPECT_EQ(mail.text(), u"ab");
 }
 
+// Otherwise the answer would stay open, and the next one would become a part of it.
+TEST_F(Controls, CtrlEnterSendsAnAnswerThatDoesNotHaveTheFocusYet) {
+    WindowInput::Install();
+    ShortcutMap shortcuts;
+    QWidget list, editor;
+    int sent = 0;
+    shortcuts.Add(&editor, KeyOf("Ctrl+Enter"), this, [&] { return ++sent > 0; });
+    editor.show();
+    ASSERT_TRUE(Activate(list));
+    PassKeysTo(editor);
+    for (const int expected : {0, 1}) { // Without a text, the key may have been meant for the other window.
+        QTest::keyClick(list.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
+        EXPECT_EQ(sent, expected);
+        QTest::keyClick(list.windowHandle(), Qt::Key_A);
+    }
+}
+
 TEST_F(Controls, AWindowGetsTheFocusThatAMenuGivesBack) {
     WindowInput::Install();
     QWidget owner, opened;

@@ -27,6 +27,7 @@
 
 #include "ui/base/Desktop.h"
 #include "ui/base/OffScreen.h"
+#include "ui/controls/PressKey.h"
 #include "ui/controls/TypingGuard.h"
 #include "ui/tree/XTreeView.h"
 
@@ -118,6 +119,16 @@ Windows VisibleWindows() {
     return windows;
 }
 
+// Returns whether the key is for the window's text. If it is a command, Qt would run it in the window that
+// still has the focus.
+bool IsForText(QObject& receiver, const QKeyEvent& key) {
+    if (!(key.modifiers() & kShortcutKeys)) return true;
+    QKeyEvent question(QEvent::ShortcutOverride, key.key(), key.modifiers(), key.text());
+    question.ignore();
+    QCoreApplication::sendEvent(&receiver, &question);
+    return question.isAccepted();
+}
+
 // Leads the focus back to a window. The window manager may first give it to another one, and the keys that
 // arrive there meanwhile go to the right window, too.
 class WayBack final : public QObject {
@@ -134,6 +145,9 @@ public:
     // As long as the user goes on typing, this window gets the keys, and asks for the focus after each. GNOME
     // refuses it under Wayland if another key is pressed before it gets the request.
     void KeepAsking() { keepsAsking_ = true; }
+
+    // The user has begun to write in this window, so Ctrl+Enter is meant for it, too.
+    void NoteText() { hasText_ = true; }
 
     // The keys that arrive in other windows meanwhile are meant for neither of them.
     void DropKeys() { dropsKeys_ = true; }
@@ -168,6 +182,13 @@ public:
         const std::unique_ptr<QEvent> copy(key.clone());
         QWindow* target = newest_->window_.windowHandle();
         SetActive(*target); // Otherwise Tab would not lead from one field to the next.
+        // The answer is finished. If it stayed open, the next one would become a part of it.
+        if (newest_->hasText_ && IsReturn(key) && !IsForText(*target, key)) {
+            const QPointer<WayBack> finished = newest_; // The next keys are for the other window again.
+            if (PressKey(newest_->window_, QKeySequence(key.keyCombination()))) delete finished;
+            return true;
+        }
+        if (!key.text().isEmpty() && key.text()[0].isPrint()) newest_->NoteText();
         QCoreApplication::sendEvent(target, copy.get());
         if (IsMistaken(&window) && newest_->keepsAsking_) {
             newest_->end_.start();
@@ -190,7 +211,7 @@ private:
     QWidget& window_;
     Windows others_;
     QTimer end_;
-    bool hasInsisted_ = false, dropsKeys_ = false, keepsAsking_ = false;
+    bool hasInsisted_ = false, dropsKeys_ = false, keepsAsking_ = false, hasText_ = false;
 };
 
 // The keys for a window that is still being prepared; see KeepKeys.
@@ -214,16 +235,6 @@ bool KeepKey(QWindow& window, QKeyEvent& key) {
     theKeptKeys->keys.emplace_back(key.clone());
     TypingGuard::ContinueIn(window); // A dialog that comes up meanwhile must not get the rest.
     return true;
-}
-
-// Returns whether the key is for the window's text. If it is a command, Qt would run it in the window that
-// still has the focus.
-bool IsForText(QObject& receiver, const QKeyEvent& key) {
-    if (!(key.modifiers() & kShortcutKeys)) return true;
-    QKeyEvent question(QEvent::ShortcutOverride, key.key(), key.modifiers(), key.text());
-    question.ignore();
-    QCoreApplication::sendEvent(&receiver, &question);
-    return question.isAccepted();
 }
 
 // Qt may have missed which window has the focus, and letters still arrive there then, but shortcuts don't, or
@@ -737,7 +748,7 @@ void ReturnToOpened() {
 
 void PassKeysTo(QWidget& window) {
     QWindow* opened = window.windowHandle();
-    bool isFinished = false;
+    bool hasText = false, isFinished = false;
     if (theInput) {
         theInput->opened_ = &window;
         theInput->sinceOpened_.start();
@@ -745,7 +756,8 @@ void PassKeysTo(QWidget& window) {
     if (theKeptKeys && theKeptKeys->isOffered) {
         const std::optional<KeptKeys> kept = std::exchange(theKeptKeys, std::nullopt);
         WayBack::Cancel(); // It would lead the keys to the window that was opened before.
-        if (!kept->keys.empty()) {
+        hasText = !kept->keys.empty();
+        if (hasText) {
             if (theInput) theInput->pressedIn_ = opened;
             // Otherwise Tab would not lead from one field to the next, and the subject could become a
             // recipient.
@@ -771,6 +783,7 @@ void PassKeysTo(QWidget& window) {
     }
     if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;
     auto* way = new WayBack(window, VisibleWindows());
+    if (hasText) way->NoteText();
     if (isFinished) way->DropKeys();
     way->Insist();
     QObject::connect(qApp, &QGuiApplication::focusWindowChanged, way, [way, opened](const QWindow* focused) {
