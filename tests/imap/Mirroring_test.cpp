@@ -544,6 +544,32 @@ TEST_P(Imap, MessagesThatTheUserHasPassedAreNotFetched) {
     EXPECT_FALSE(isComplete("b"));
 }
 
+// On a distant server, the comparison takes seconds.
+TEST_P(Imap, ATextDoesNotWaitUntilAllFlagsAreCompared) {
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto account = engine->service->Locate(*Inbox().Handle()).account;
+    const auto countQueued = [&] { return account->GetSession()->GetSnapshot().queued.size(); };
+    const std::size_t before = link->Sent().size();
+    link->HoldWhenServerSends("* SEARCH");
+    auto text = std::async(std::launch::async, [&, inbox = Inbox().Handle(), number = Find(Inbox()).front()] {
+        EXPECT_TRUE(WaitUntil([&] { return link->IsHolding(); }));
+        const std::size_t earlier = countQueued();
+        auto fetched = std::async(
+            std::launch::async, [&] { return engine->service->GetRemoteParts()->FetchText(*inbox, number); });
+        EXPECT_TRUE(WaitUntil([&] { return countQueued() > earlier; }));
+        link->Release();
+        return fetched.get();
+    });
+    EXPECT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(Eventually([&] { return text.wait_for(0s) == std::future_status::ready; }));
+    EXPECT_TRUE(text.get());
+    const std::string sent = link->Sent().substr(before);
+    const std::size_t firstSearch = sent.find("UID SEARCH"), fetch = sent.find("BODY.PEEK[");
+    EXPECT_LT(firstSearch, fetch);
+    EXPECT_LT(fetch, sent.find("UID SEARCH", firstSearch + 1)) << sent;
+}
+
 TEST_P(Imap, AnAttachmentArrivesInPiecesBetweenOtherWork) {
     Other(R"(
 from email.message import EmailMessage

@@ -154,12 +154,15 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
 }
 
 // A few searches are much cheaper than the flags of every message. Only the differences are then fetched.
-Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
+// Together, they may take seconds on a distant server. The text of the next message must not wait so long,
+// because the user may already be answering it.
+Result<bool> Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
     std::vector<Uid> doubtful;
     if (reason_ == Reason::Refresh) {
         for (const Entry& entry : entries) doubtful.push_back(entry.uid);
     } else if (!entries.empty()) {
         for (const FlagName& flag : kFlagNames) {
+            if (Yield()) return false;
             const auto rare = connection.Search(flag.rareKey);
             if (!rare) return rare.error();
             const std::uint32_t local = ImapFlagsToMsgFlags(flag.flag);
@@ -171,10 +174,11 @@ Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
             }
         }
     }
-    if (const Status fetched = connection.Fetch(std::move(doubtful), "UID FLAGS"); !fetched) return fetched;
+    if (const Status fetched = connection.Fetch(std::move(doubtful), "UID FLAGS"); !fetched)
+        return fetched.error();
     connection.NoteFlagsListed();
     mirror_->NoteFlagsListed(connection.ModSeq(), account_.Context().transfer.clock.NowSeconds());
-    return {};
+    return true;
 }
 
 // Another computer flags a message as a draft to hold it back. Some servers flag whatever is in their folder
@@ -254,7 +258,9 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     if (auto found = FindHeldBack(connection); !found) return found;
     if (reason_ == Reason::Flags && !connection.IsOutOfStep()) {
         const auto present = mirror_->ReadEntries(account_.StopToken());
-        return present ? CorrectFlags(connection, *present) : present.error();
+        if (!present) return present.error();
+        const auto isCorrected = CorrectFlags(connection, *present);
+        return isCorrected ? Status() : isCorrected.error();
     }
     const auto uids = connection.ListUids();
     if (!uids) return uids.error();
@@ -275,16 +281,18 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     const bool receivesMail = mirror_->GetSettings().use == SpecialUse::None;
     if (hasNew && receivesMail)
         listedUntil_ = std::max(mirror_->ListedUntil(), FindLatest(*entries, missing.front()));
-    const auto isComplete = FetchSummaries(connection, std::move(missing));
+    auto isComplete = FetchSummaries(connection, std::move(missing));
+    if (!isComplete) return isComplete.error();
+    // Flags that were reported for a summary on its way into the base have not been applied.
+    if (*isComplete && hasNew && !(entries = mirror_->ReadEntries(account_.StopToken())))
+        return entries.error();
+    if (*isComplete) isComplete = CorrectFlags(connection, *entries);
     if (!isComplete) return isComplete.error();
     if (!*isComplete) {
         // Another task may complete the first listing before this one goes on.
         if (!wasListed) newUnread_.clear();
         return {};
     }
-    // Flags that were reported for a summary on its way into the base have not been applied.
-    if (hasNew && !(entries = mirror_->ReadEntries(account_.StopToken()))) return entries.error();
-    if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
     KeepLostMail(account_, *mirror_);
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;

@@ -37,7 +37,8 @@ private:
     // Returns when the server received the latest of the messages with lower UIDs, or 0. Times in the future
     // are ignored.
     std::uint32_t FindLatest(const Entries& entries, Uid below) const;
-    Status CorrectFlags(TImapThread& connection, const Entries& entries);
+    // Returns false if it has yielded.
+    Result<bool> CorrectFlags(TImapThread& connection, const Entries& entries);
     // Makes drafts of queued messages that another computer holds back.
     Status FindHeldBack(TImapThread& connection);
     Status StartFollowUps(Uid highest, bool wasListed, bool awaitsRules);
