@@ -33,7 +33,7 @@ struct SendableOptions {
     bool uuencodeFiles = false;    // Attached files that need an encoding are uuencoded.
     HeaderEncoding headerEncoding = HeaderEncoding::Automatic;
     // The new date of a message that was postponed or is late. If unset, the message keeps its date. So does
-    // a signed one, because its signature names the time, too.
+    // one that is signed or encrypted, because a signature names the time, too.
     std::optional<std::chrono::sys_seconds> now;
     bool isLate = false; // True if the user has released the message or sent it again.
 };
