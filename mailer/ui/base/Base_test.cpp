@@ -151,6 +151,7 @@ TEST(DateFields, TakeAWholeDateWhereverTheUserHasClicked) {
         {"yyyy-MM-dd", "2027-02-05", "2027-02-05"},
         {"HH:mm", "07:30", "07:30"},
         {"h:mm AP", "9:30 pm", "9:30 PM"},
+        {"AP h:mm", "9:30:15", "PM 9:30"},
         {"yyyy. MM. dd.", "2027. 02. 05.", "2027. 02. 05."},
         {"d. M. yyyy.", "5. 2. 2027.", "5. 2. 2027."},
     };

@@ -32,10 +32,7 @@ protected:
         if (event->type() == QEvent::FocusOut)
             if (auto* field = qobject_cast<QDateTimeEdit*>(watched)) Finish(*field);
         if (event->type() == QEvent::Wheel) typedDay_.clear();
-        if (event->type() == QEvent::MouseButtonPress) {
-            field_ = nullptr;
-            typed_.clear();
-        }
+        if (event->type() == QEvent::MouseButtonPress) typed_.clear();
         if (event->type() == QEvent::MouseButtonRelease)
             if (auto* line = qobject_cast<QLineEdit*>(watched); line && !line->hasSelectedText())
                 if (auto* field = qobject_cast<QDateTimeEdit*>(line->parent()))
@@ -97,19 +94,10 @@ private:
         typed_.clear();
     }
 
-    // Returns whether the separator that was just typed may belong to a whole date; see BeginAgain().
-    bool MayBeginAgain(const QDateTimeEdit& field) const {
-        const auto isNoDigit = [](QChar c) { return !c.isDigit(); };
-        const auto digits = std::find_if(typed_.rbegin() + 1, typed_.rend(), isNoDigit) - typed_.rbegin() - 1;
-        return firstSection_ > 0 && digits > 0 &&
-               (digits <= 2 || field.currentSection() != QDateTimeEdit::YearSection);
-    }
-
     // Many users click at the end of the field and type a whole date. A separator after the last part and
     // another digit show that, and then all that was typed belongs to the first parts.
     void BeginAgain(QDateTimeEdit& field) {
         const QString typed = std::exchange(typed_, {});
-        field_ = nullptr;
         typedDay_.clear();
         field.setDateTime(before_);
         field.setSelectedSection(field.sectionAt(0));
@@ -128,9 +116,11 @@ private:
         // Qt may have moved to the next part by itself. Tab would skip that one, and a day become a year.
         // Backspace would not remove the digit that was typed last.
         auto* line = field.findChild<QLineEdit*>();
-        if (field_ == &field && lastKey_.isDigit() && field.currentSectionIndex() > section_) {
+        if (std::exchange(field_, &field) != &field) typed_.clear();
+        const QChar lastKey = typed_.isEmpty() ? QChar() : typed_.back();
+        if (lastKey.isDigit() && field.currentSectionIndex() > section_) {
             if (key.key() == Qt::Key_Tab) {
-                lastKey_ = QChar::Tabulation;
+                typed_.clear();
                 return true;
             }
             if (key.key() == Qt::Key_Backspace) {
@@ -139,7 +129,6 @@ private:
             }
         }
         if (text.isEmpty() || !text[0].isPrint()) {
-            field_ = nullptr;
             typedDay_.clear();
             typed_.clear();
             return false;
@@ -149,18 +138,12 @@ private:
         if (field.currentSection() == QDateTimeEdit::NoSection) // after the full stop of "5. 2. 2027."
             field.setSelectedSection(field.sectionAt(field.sectionCount() - 1));
         const bool isDigit = text[0].isDigit();
-        // AM or PM, which some regions write first, takes no digits.
-        if (isDigit && field.currentSectionIndex() == 0 &&
-            field.currentSection() == QDateTimeEdit::AmPmSection)
-            field.setSelectedSection(field.sectionAt(1));
-        const int end = field.sectionCount() - 1;
-        const int last = end - (field.sectionAt(end) == QDateTimeEdit::AmPmSection);
+        // AM or PM takes no digits. Some regions write it first.
+        const auto isAmPm = [&](int index) { return field.sectionAt(index) == QDateTimeEdit::AmPmSection; };
+        const int end = field.sectionCount() - 1, first = isAmPm(0), last = end - isAmPm(end);
+        if (isDigit && field.currentSectionIndex() < first) field.setSelectedSection(field.sectionAt(first));
         const int section = field.currentSectionIndex();
-        const bool hasAdvanced = field_ == &field && lastKey_.isDigit() && section > section_;
-        const bool belongsToSeparator =
-            field_ == &field && lastKey_.isPunct() && text[0].isSpace(); // "5. 2. 2027"
-        field_ = &field;
-        lastKey_ = text[0];
+        const bool hasAdvanced = lastKey.isDigit() && section > section_;
         section_ = section;
         if (typed_.isEmpty()) {
             firstSection_ = section;
@@ -168,12 +151,12 @@ private:
             isPastEnd_ = false;
         }
         typed_ += text[0];
-        if (belongsToSeparator) return true;
+        if (lastKey.isPunct() && text[0].isSpace()) return true; // "5. 2. 2027"
         if (isDigit && isPastEnd_) {
             BeginAgain(field);
             return true;
         }
-        if (text[0].isPunct() && section - hasAdvanced >= last && MayBeginAgain(field))
+        if (text[0].isPunct() && lastKey.isDigit() && section - hasAdvanced >= last && firstSection_ > first)
             return isPastEnd_ = true;
         if (isDigit && TakeDay(field, text, hasAdvanced)) return true;
         if (!isDigit)
@@ -190,7 +173,6 @@ private:
     }
 
     QPointer<QDateTimeEdit> field_; // Got the last key in the section section_.
-    QChar lastKey_;
     int section_ = 0;
     QString typedDay_;
     QString typed_;        // since the last click or other key
