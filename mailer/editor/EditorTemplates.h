@@ -47,7 +47,7 @@ public:
 
     // Whether the body is still what the template made it.
     bool IsBodyUntouched() const;
-    // Replaces the body, whatever it holds.
+    // Replaces the body, whatever it holds, unless `Setup::body` has brought the text.
     void ApplyAgain();
     void AccountChanged(TUser& earlier);
     // Returns the first error that the text contains instead of what its template asked for.
