@@ -178,35 +178,37 @@ std::vector<int> PhoneFields(const TvCardObject& property) {
     return codes;
 }
 
-// Stores a number in the fields that its types name. Several numbers of one kind share a field, and the
-// preferred one comes first.
-void ApplyPhone(TAddressItem& contact, const TvCardObject& property) {
+// Adds a number to a field, which may hold several of one kind. The preferred one comes first.
+void AddNumber(TAddressItem& contact, int code, const TvCardObject& property) {
     constexpr std::size_t kLongestField = 1000; // A card from outside may have any number of them.
     const std::string separator(kPhoneSeparator), number = PhoneNumber(property);
-    const std::vector<int> codes = PhoneFields(property);
-    const bool hasFree = std::ranges::any_of(codes, [&](int code) { return contact.Text(code).empty(); });
-    for (int code : codes) {
-        const std::string others = contact.Text(code);
-        if (others.size() > kLongestField ||
-            (separator + others + separator).find(separator + number + separator) != npos)
-            continue;
-        if (others.empty())
-            contact.SetField(code, number);
-        else if (property.Has("PREF"))
-            contact.SetField(code, number + separator + others);
-        else if (!hasFree && code == codes.back())
-            contact.SetField(code, others + separator + number);
-    }
+    const std::string others = contact.Text(code);
+    if (number.empty() || others.size() > kLongestField ||
+        (separator + others + separator).find(separator + number + separator) != npos)
+        return;
+    contact.SetField(code, others.empty()         ? number
+                           : property.Has("PREF") ? number + separator + others
+                                                  : others + separator + number);
 }
 
-// A number without a place goes into a field that the other numbers have left free.
+// Stores a number in the fields that its types name.
+void ApplyPhone(TAddressItem& contact, const TvCardObject& property) {
+    const std::vector<int> codes = PhoneFields(property);
+    const auto isFree = [&](int code) { return contact.Text(code).empty(); };
+    const bool hasFree = std::ranges::any_of(codes, isFree);
+    for (int code : codes)
+        if (isFree(code) || property.Has("PREF") || (!hasFree && code == codes.back()))
+            AddNumber(contact, code, property);
+}
+
+// A number without a place goes into a field that the other numbers have left free, if there is one.
 void ApplyUntypedPhone(TAddressItem& contact, const TvCardObject& property) {
     const std::string_view kind = LastOf(property, {"VOICE", "FAX", "BBS", "MODEM"}, "VOICE");
     std::vector<int> codes;
     if (kind == "VOICE") codes = {Field::HomePhone, Field::WorkPhone, Field::Mobile};
     if (kind == "FAX") codes = {Field::HomeFax, Field::WorkFax};
     for (int code : codes)
-        if (contact.Text(code).empty()) return contact.SetField(code, PhoneNumber(property));
+        if (contact.Text(code).empty() || code == codes.back()) return AddNumber(contact, code, property);
 }
 
 void ApplyEmail(TAddressItem& contact, const TvCardObject& property) {
