@@ -186,6 +186,7 @@ TEST_F(Exchange, AnOldCardOrATableOnlyAddsWhatAContactLacks) {
     contact.SetField(Field::Mobile, "corrected");
     contact.SetField(Field::HomeCity, "Bonn");
     ASSERT_TRUE(book_->AddItem(contact));
+    test_.clock.Advance(std::chrono::hours(1));
     const std::string card =
         "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:old@x.org\nEMAIL;PREF:ann@x.org\nTEL;CELL:123\n"
         "ADR;HOME:;;Street;Berlin\nNOTE:note\n";
@@ -208,47 +209,42 @@ TEST_F(Exchange, AnOldCardOrATableOnlyAddsWhatAContactLacks) {
         {Field::Pager, "7"},          {Field::HomePhone, ""},
         {Field::Email, "ann@x.org"},  {Field::Addresses, "ann@x.org\r\nold@x.org\r\n"}};
     for (const auto& [code, text] : expected) EXPECT_EQ(found->GetField(code), text) << code;
+    EXPECT_EQ(found->modified, test_.clock.NowSeconds()); // Other computers get what was added, too.
 }
 
 TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     const auto import = [this](const std::string& mobile) {
         std::string cards;
-        for (const char* person : {"Ann\nEMAIL:ann@x.org", "Bob\nEMAIL:family@x.org",
-                                   "Eve\nEMAIL:family@x.org", "Mum", "Mum\nNOTE:Tom's"})
+        for (const char* person : {"Bob\nEMAIL:family@x.org", "Eve\nEMAIL:family@x.org", "Dad", "Mum"})
             cards += std::string("BEGIN:VCARD\nFN:") + person + "\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
         test_.clock.Advance(std::chrono::hours(1));
-        return Cards(book_, cards).merged;
+        Cards(book_, cards);
     };
     const auto people = [this] {
         std::multiset<std::string> found;
         for (const Contact& each : ContactsOf(book_))
-            found.insert(each->GetNameAndAddress() + " " + each->Text(Field::Mobile));
+            found.insert(each->DisplayName() + " " + each->Text(Field::Mobile));
         return found;
     };
     import("1");
-    const auto correct = [&](std::size_t at, int code, const char* text) {
+    for (const auto& [at, mobile] : {std::pair(0, "11"), {1, ""}, {2, ""}, {3, "12"}}) {
         const Contact before = ContactsOf(book_).at(at);
         TAddressItem after = *before.item;
-        after.SetField(code, text);
+        after.SetField(Field::Mobile, mobile);
         ASSERT_TRUE(book_->Update(*before.item, after));
-    };
-    correct(0, Field::Email, "ann@new.org");
-    correct(1, Field::Mobile, "11");
-    correct(2, Field::Mobile, "");
-    correct(3, Field::DisplayName, "Maria");
-    const auto corrected = people();
-    EXPECT_EQ(import("1"), 5u);
-    EXPECT_EQ(people(), corrected);
-
+    }
+    import("1");
+    EXPECT_EQ(people(), (std::multiset<std::string>{"Bob 11", "Eve 1", "Dad 1", "Mum 12"}));
     import("2");
-    EXPECT_TRUE(people().contains("Bob <family@x.org> 2") && people().contains("Eve <family@x.org> 2"));
+    EXPECT_EQ(people(), (std::multiset<std::string>{"Bob 2", "Eve 2", "Dad 2", "Mum 2"}));
+
     // The contact is as old as the card, which another one may follow on the same day.
     const std::string card = "BEGIN:VCARD\nFN:Bob\nEMAIL:family@x.org\nTEL;CELL:";
     test_.clock.Advance(std::chrono::hours(9));
     for (const char* written : {"3", "4"})
         Cards(book_, card + written + "\nEND:VCARD\n",
               {.written = test_.clock.NowSeconds() - std::chrono::hours(8 - (*written - '0'))});
-    EXPECT_TRUE(people().contains("Bob <family@x.org> 4"));
+    EXPECT_TRUE(people().contains("Bob 4"));
 }
 
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {

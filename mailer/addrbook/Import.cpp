@@ -88,11 +88,7 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
 class Importer {
 public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
-        : edit_(edit), options_(options), format_(format), report_(report) {
-        for (const ContactPtr& contact : edit.Contents().Contacts())
-            if (const std::string& digest = contact->Text(Field::ImportedCard); !digest.empty())
-                imported_.emplace(digest, contact->id);
-    }
+        : edit_(edit), options_(options), format_(format), report_(report) {}
 
     bool IsRestore() const { return options_.isRestore; }
 
@@ -108,17 +104,6 @@ public:
     Status Add(TAddressItem contact, std::vector<std::string> certificates = {}) {
         Record record{report_.contacts.size(), std::move(contact), std::move(certificates)};
         report_.contacts.push_back(kNoEntry);
-        if (format_ == Format::VCard) {
-            const std::string digest = DigestOf(record.contact);
-            // What the user has corrected or removed since must not come back.
-            if (const auto found = imported_.find(digest); found != imported_.end()) {
-                ++report_.merged;
-                report_.contacts.back() = found->second;
-                unchanged_.insert(found->second);
-                return {};
-            }
-            record.contact.SetField(Field::ImportedCard, digest);
-        }
         if (!record.contact.Addresses().empty()) return Store(record, FindMatch(record.contact));
         unaddressed_[record.contact.DisplayName()].push_back(std::move(record));
         return {};
@@ -204,13 +189,16 @@ private:
             if (!added) return added.error();
             id = *added;
         } else {
-            const bool isNewer = contact.modified > match->modified + tolerance;
+            // Many phones write no time into their cards, so that a new export would undo every correction.
+            const std::string& digest = contact.Text(Field::ImportedCard);
+            const bool isSame = !digest.empty() && digest == match->Text(Field::ImportedCard);
+            const bool isNewer = !isSame && contact.modified > match->modified + tolerance;
             report_.newer += isNewer;
             // Without an address, an older record may be another person of that name. An LDIF record that
             // names its time is complete, and lacks what was deleted since the contact was written.
             const bool namesTime = contact.modified > std::chrono::sys_seconds();
             const bool adds =
-                !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime) && !IsRestore();
+                isSame || (!contact.Addresses().empty() && (format_ == Format::VCard || !namesTime));
             if (!options_.onlyAdds && (isNewer || adds))
                 if (auto taken = TakeOver(*match, std::move(contact), record.certificates, isNewer); !taken)
                     return taken;
@@ -223,9 +211,7 @@ private:
     // Stores the records without an address that have the same name.
     Status StoreNamesakes(const std::string& name, std::vector<Record>& records) {
         std::vector<ContactPtr> people = edit_.Contents().FindByName(name);
-        std::erase_if(people, [&](const ContactPtr& person) {
-            return !person->Addresses().empty() || unchanged_.contains(person->id);
-        });
+        std::erase_if(people, [](const ContactPtr& person) { return !person->Addresses().empty(); });
         std::unordered_map<std::string, EntryId> byContent;
         for (const ContactPtr& person : people) byContent.emplace(ContentOf(*person), person->id);
 
@@ -298,8 +284,7 @@ private:
         using namespace Field;
         // The contact becomes as old as its card, so that a later card can still replace it.
         std::optional<std::chrono::sys_seconds> time;
-        if (format_ == Format::VCard)
-            time = std::max(stored.modified, std::min(contact.modified, edit_.Now()));
+        if (format_ == Format::VCard && isNewer) time = std::min(contact.modified, edit_.Now());
         if (format_ == Format::VCard || !isNewer) {
             contact = Complete(stored, contact, isNewer);
         } else {
@@ -328,8 +313,6 @@ private:
     const Format format_;
     ImportReport& report_;
     std::map<std::string, std::vector<Record>> unaddressed_; // by display name
-    std::unordered_map<std::string, EntryId> imported_;      // by Field::ImportedCard
-    std::set<EntryId> unchanged_;                            // contacts whose cards are still the same
 };
 
 // Directories keep the spaces that were typed after the commas of a member's name.
@@ -399,10 +382,12 @@ Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const 
         ParseVCards(text, [&](TvCard&& card) {
             if (!(status = importer.Count())) return false;
             TAddressItem contact = card.ToItem(std::min(edit.Now(), options.written));
-            if (!card.valid || contact.IsSameContent({}))
+            if (!card.valid || contact.IsSameContent({})) {
                 ++report.failed;
-            else
+            } else {
+                contact.SetField(Field::ImportedCard, DigestOf(contact));
                 status = importer.Add(std::move(contact));
+            }
             return bool(status);
         });
         return status ? importer.Finish() : status;
