@@ -1641,6 +1641,15 @@ TEST_F(MessageList, SeveralMessagesAreDeletedFromTheViewerOnlyAfterYes) {
     WhenOpen([](QWidget& question) { WindowHand(question).Click("b1"); });
     frame->Fire("MessageDelete"_id);
     EXPECT_EQ(frame->Model().GetAcceptedCount(), 0u);
+
+    // For a conversation that has been read, the setting holds as for one message.
+    std::vector<NewMessage> read{Letter(6, ""), Letter(7, "6")};
+    for (NewMessage& message : read) message.flags = MessageFlag::Read;
+    Add(std::move(read));
+    frame->SelectMessage(Id(6));
+    frame->Viewer()->Widget().findChild<QWidget*>("PlainView")->setFocus();
+    frame->Fire("MessageDelete"_id);
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 0u);
 }
 
 TEST_F(MessageList, AConversationIsNotAllMailOfOneSender) {

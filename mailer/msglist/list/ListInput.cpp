@@ -93,7 +93,7 @@ void ListInput::SetUpDragging() {
     tree_.makeDragData = [this]() -> std::unique_ptr<QMimeData> {
         const std::vector<MessageId> messages = frame_.Model().GetSelectedMessages();
         if (messages.empty()) return nullptr;
-        if (frame_.Model().IsSelectionChanging()) // More messages are selected by the time of the drop.
+        if (frame_.Model().IsSelectionChanging()) // Others may be selected by the time of the drop.
             return std::make_unique<TDropFileSource>([frame = QPointer(&frame_)] {
                 if (!frame) return QStringList();
                 // Events must not be processed here: Qt crashes if it learns the state of the drag meanwhile.

@@ -623,6 +623,19 @@ std::size_t MessageCommands::CountHiddenUnread(const Messages& messages) const {
     });
 }
 
+bool MessageCommands::ConfirmInViewer(std::size_t count) const {
+    if (!frame_.Viewer() || !frame_.Tree().isVisible() ||
+        !frame_.Viewer()->Widget().isAncestorOf(frame_.window()->focusWidget()))
+        return true;
+    Confirmations confirmations(services_.config, services_.prompts);
+    const bool isOneRow = frame_.Tree().Nodes().SelectedCount() == 1;
+    if (count == 1 || (isOneRow && !confirmations.IsAsked(Confirmation::DeleteFromPreview)))
+        return confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo);
+    const std::string messages = MessageCountText(static_cast<std::int64_t>(count)).toStdString();
+    return AskToConfirm(&frame_, FormatText(NamedText::ListDeleteSeveral, messages), Buttons::YesNo,
+                        Answer::No);
+}
+
 void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrevious, bool isConfirmed) {
     TXTMessages& model = frame_.Model();
     const TMLHolders::Holder holder = model.Holder();
@@ -637,9 +650,6 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
     if (alternative) undeleted.clear(); // They are deleted permanently already.
     if (undeleted.empty() && parked.empty() && deleted.empty()) return;
 
-    const MessageView* viewer = frame_.Viewer();
-    const bool isFromViewer = viewer && frame_.Tree().isVisible() &&
-                              frame_.Viewer()->Widget().isAncestorOf(frame_.window()->focusWidget());
     Confirmations confirmations(services_.config, services_.prompts);
     if (HasSelectedGroup()) {
         isConfirmed |= confirmations.IsAsked(Confirmation::DeleteGroups);
@@ -651,16 +661,7 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
         if (answer == Answer::No) parked.clear();
     }
     deleted.insert(deleted.end(), parked.begin(), parked.end());
-    if (isFromViewer && !isConfirmed && !deleted.empty()) {
-        // The viewer shows only one of several messages.
-        const bool isUnclear = deleted.size() > 1 && (frame_.Tree().Nodes().SelectedCount() > 1 ||
-                                                      confirmations.IsAsked(Confirmation::DeleteFromPreview));
-        const std::string count = MessageCountText(std::ssize(deleted)).toStdString();
-        if (isUnclear ? !AskToConfirm(&frame_, FormatText(NamedText::ListDeleteSeveral, count),
-                                      Buttons::YesNo, Answer::No)
-                      : !confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo))
-            return;
-    }
+    if (!isConfirmed && !deleted.empty() && !ConfirmInViewer(deleted.size())) return;
 
     const auto how = alternative ? MailActions::DeleteHow::Alternative : MailActions::DeleteHow::AsSet;
     const bool isStarted = RunOnMessages(

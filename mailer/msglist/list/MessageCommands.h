@@ -69,6 +69,8 @@ private:
     bool HasSelectedGroup() const;
     // Counts those that only a collapsed row represents.
     std::size_t CountHiddenUnread(const Messages& messages) const;
+    // Asks before a deletion if the focus is in the viewer, which shows only one of several messages.
+    bool ConfirmInViewer(std::size_t count) const;
     void MoveOrCopy(TProperty& isCopy);
     // Asks first if a message may have arrived already.
     void Release(const Messages& messages);
