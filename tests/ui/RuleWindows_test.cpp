@@ -148,8 +148,6 @@ TEST_F(RuleWindows, BlankLinesAreNotSavedUnlessTheyWereStored) {
     frame.SetConditionText("{\r\n `0`0`\r\n1`2`0`x\r\n0`4`0`y\r\n}");
     frame.findChildren<QPlainTextEdit*>().at(1)->clear();
     EXPECT_EQ(frame.GetConditionText(), "{\r\n `0`0`\r\n1`4`0`y\r\n}");
-    frame.findChildren<QPlainTextEdit*>().at(1)->setPlainText(" "); // It may be looked for.
-    EXPECT_EQ(frame.GetConditionText(), "{\r\n `0`0`\r\n1`2`0` \r\n0`4`0`y\r\n}");
 }
 
 TEST_F(RuleWindows, EveryActionSurvivesItsDialogAndTheClipboard) {

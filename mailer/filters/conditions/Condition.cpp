@@ -87,9 +87,12 @@ std::string TextOf(Connective connective) { return std::to_string(static_cast<in
 
 bool MatchMember(const Member& member, TMsgSource& source) {
     const auto* plain = std::get_if<TBasicMsgFilter>(&member.test);
+    const bool isNegated = IsNegated(member.connective);
+    if (isNegated) source.Negate();
     const bool matched =
         plain ? plain->Match(source) : std::get<TMsgComplexFilter::Group>(member.test)->Match(source);
-    return matched != IsNegated(member.connective);
+    if (isNegated) source.Negate();
+    return matched != isNegated;
 }
 
 // Leaves the most important of the reasons in the source: what is merely not found must not hide another one.

@@ -38,9 +38,10 @@ bool MatchText(Values v, TMsgSource& source) {
 
 template <TextKind kind>
 bool MatchAddresses(Values v, TMsgSource& source) {
+    const bool matched = v.matcher->Match(source.GetAddressValues(kind), source);
     // A list of people is one value, so "Recipient is not" would match mail to that person and others.
-    return v.matcher->Match(source.GetAddressValues(kind), source) &&
-           (!v.matcher->IsNegative() || v.matcher->Match(source.GetPeople(kind), source));
+    const bool isNegative = v.matcher->IsNegative(), spares = isNegative != source.IsNegated();
+    return spares && matched == isNegative ? v.matcher->Match(source.GetPeople(kind), source) : matched;
 }
 
 bool MatchHeaderField(Values v, TMsgSource& source) {
@@ -91,7 +92,7 @@ bool MatchColour(Values v, TMsgSource& source) {
 bool MatchSignature(Values v, TMsgSource& source) {
     const SignatureStatus signature = source.GetSignature();
     if (v.numbers[0] == Valid) return signature.isValid;
-    if (v.numbers[0] == Invalid) return signature.exists && !signature.isValid;
+    if (v.numbers[0] == Invalid) return !signature.isValid && (signature.exists || source.IsNegated());
     return signature.exists == (v.numbers[0] == Exists);
 }
 

@@ -133,6 +133,9 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`4`4`abc/0D/0Athe big cat  ", true},
         {"0`4`4`", false},
         {"0`4`5`", false}, // An empty field must not mean all mail.
+        {"2`4`4`", false},
+        {"{2\r\n0`4`4`\r\n1`2`0`zzz\r\n}", false},
+        {"2`4`5`", false},
         {"0`3`4`", true},
         {"0`3`4` ", false},
         {"0`2`0`ord/0D/0A", false},
@@ -147,7 +150,10 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`4`11`dog/0D/0Acat", false},
         {"0`4`11`", false},
         {"0`4`12`", true},
-        {"0`4`12`dog/0D/0A ", false}, // The blank line spares nearly all mail, and has always done so.
+        {"0`4`10`dog/0D/0A ",
+         false}, // A blank line is in nearly all mail. It may spare that, but not take it.
+        {"0`4`12`dog/0D/0A ", false},
+        {"2`4`10`dog/0D/0A ", false},
         {"0`4`13`abc/0D/0Acat", false},
         {"0`4`13`abc/0D/0Adog", true},
         {"0`4`14`d.g/0D/0Ac.t", true},
@@ -158,6 +164,7 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`0`4`doe, john", true},
         {"0`0`4`max@y.net", false},
         {"0`0`5`max@y.net", false}, // as it has always been
+        {"2`0`4`max@y.net", false},
         {"0`0`4`bigmax@y.net", true},
         {"0`0`4`@y.net", true},
         {"0`0`7`john@", false},
@@ -168,6 +175,8 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`1`1`anybody", true},
         {"0`1`4`di@y.net", false}, // One of several recipients is neither "is" nor "is not".
         {"0`1`5`di@y.net", false},
+        {"2`1`4`di@y.net", false},
+        {"2`1`5`di@y.net", false},
         {"0`1`4`cy@z.net", true}, // except at the end of a line
         {"0`1`5`roe, bo", false},
         {"0`1`5`ann@y.net", true},
@@ -190,6 +199,7 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`18`1`", false},
         {"0`19`1", true},
         {"0`30`1", false}, // The message is not signed at all.
+        {"2`30`1", false},
         {"0`30`2", false},
         {"0`21`", true},
         {"2`21`", false},

@@ -112,6 +112,9 @@ public:
     // nothing if that cannot be told.
     std::optional<bool> InAddressBook(AddressChoice choice, std::string_view groups, std::string_view book,
                                       std::string& name);
+    // A negated condition names mail that must be spared. Where its words leave a doubt, it is to hold.
+    bool IsNegated() const { return isNegated_; }
+    void Negate() { isNegated_ = !isNegated_; }
     // Notes that a condition could not be answered for this message.
     void SetUnanswered(Error why) { unanswered_ = std::move(why); }
     // Returns why the result of the last test must have no consequences, and forgets it. What is merely not
@@ -161,6 +164,7 @@ private:
     std::map<std::string, std::vector<SearchableText>, LessNoCase> headerValues_;
     std::map<std::string, std::string, std::less<>> params_;
     std::optional<Error> unanswered_;
+    bool isNegated_ = false;
 };
 
 }

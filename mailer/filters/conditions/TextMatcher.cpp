@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 #include "core/Log.h"
 #include "core/SearchFolding.h"
@@ -44,26 +45,19 @@ bool StartsWithPhrase(std::string_view text, std::string_view phrase) {
     return true;
 }
 
-// The value is the text, or has a line that ends with it.
-bool HasText(std::string_view value, const std::string& text) {
-    return value == text ||
-           (value.find('\n') != value.npos &&
-            (ContainsText(value, text + "\r\n") || (!text.empty() && ContainsText(value, text + "\n"))));
-}
-
-// Tests "is". Neither an empty line of a text nor the end of a longer address is enough here: joanna@x.org is
-// not anna@x.org. For "is not" they are, so that no rule deletes what it has always spared.
-bool IsText(std::string_view value, const std::string& text) {
-    if (Trim(text).empty() && !Trim(value).empty()) return false;
-    if (text.find('@') == text.npos) return HasText(value, text);
+// The value is the text, or has a line that ends with it. Neither an empty line of a text nor the end of a
+// longer address is enough if the text must be there `whole`: joanna@x.org is not anna@x.org.
+bool IsText(std::string_view value, std::string_view text, bool whole) {
     if (value == text) return true;
+    if (whole && Trim(text).empty() && !Trim(value).empty()) return false;
     const auto isAroundAddress = [](char c) {
         return IsSpace(c) || std::string_view("@,;:<>()\"").find(c) != std::string_view::npos;
     };
+    const bool needsStart = whole && text.find('@') != text.npos && !isAroundAddress(text.front());
     for (std::size_t at = 0; (at = FindText(value, text, at)) != value.npos; ++at) {
         const std::string_view rest = value.substr(at + text.size());
-        const bool isWhole = at == 0 || isAroundAddress(text.front()) || isAroundAddress(value[at - 1]);
-        if (isWhole && (rest.starts_with('\n') || rest.starts_with("\r\n"))) return true;
+        const bool endsLine = rest.starts_with("\r\n") || (!text.empty() && rest.starts_with('\n'));
+        if (endsLine && (!needsStart || at == 0 || isAroundAddress(value[at - 1]))) return true;
     }
     return false;
 }
@@ -158,10 +152,9 @@ TextMatcher::TextMatcher(TextMode mode, std::string_view text, std::span<const s
     if (mode == Matches || mode == DoesNotMatch) compile(text_);
     if (mode < ContainsAnyOf) return;
 
-    // A blank item is found in nearly every message, so it must not decide alone.
-    const bool oneDecides = mode == ContainsAnyOf || mode == OneIsAbsent || mode == MatchesAnyOf;
+    const bool skipsBlank = mode == OneIsAbsent || mode == MatchesAnyOf; // One such item would decide alone.
     const auto add = [&](std::string_view line) {
-        if (!(oneDecides ? Trim(JoinSpaces(line)) : line).empty())
+        if (!(skipsBlank ? Trim(JoinSpaces(line)) : line).empty())
             lines_.emplace_back(WithoutPastedEnds(line));
     };
     std::ranges::for_each(SplitLines(text_), add);
@@ -175,12 +168,11 @@ TextMatcher::TextMatcher(TextMode mode, std::string_view text, std::span<const s
 
 std::string_view TextMatcher::WithoutPastedEnds(std::string_view text) const {
     using enum TextMode;
-    const std::string_view trimmed = Trim(text);
-    const bool hasAddress = text.find('.', text.find('@')) != text.npos; // "@ann " may be meant as it is.
-    // A rule for "cat" and a line end has always spared "category".
-    if (trimmed.empty() || !(hasAddress || IsNegative())) return text;
     const bool isPattern = mode_ == Matches || mode_ == DoesNotMatch || mode_ >= MatchesAnyOf;
-    if (hasAddress && !isPattern) return trimmed;
+    const bool hasAddress = text.find('.', text.find('@')) != text.npos; // "@ann " may be meant as it is.
+    if (hasAddress && !isPattern) return Trim(text);
+    // A rule for "cat" and a line end has always spared "category".
+    if (!IsNegative() || Trim(text).empty()) return text;
     while (text.ends_with('\n') || text.ends_with('\r')) text.remove_suffix(1);
     return text;
 }
@@ -205,6 +197,8 @@ bool TextMatcher::MatchPatterns(std::string_view text, TMsgSource& source) const
 bool TextMatcher::Satisfies(const SearchableText& value, TMsgSource& source) const {
     using enum TextMode;
     const auto occurs = [&](const SearchedText& text) { return text.OccursIn(value); };
+    // What "is not" and a negated "is" have always spared stays spared.
+    const bool spares = IsNegative() != source.IsNegated();
     switch (mode_) {
         case Contains:
         case DoesNotContain:
@@ -215,9 +209,8 @@ bool TextMatcher::Satisfies(const SearchableText& value, TMsgSource& source) con
         case DoesNotMatch:
             return patterns_.front()->Find(value.WithLineFeeds()).empty() && patterns_.front()->IsValid();
         case Is:
-            return IsText(value.Folded(), folded_);
         case IsNot:
-            return !HasText(value.Folded(), folded_);
+            return IsText(value.Folded(), folded_, !spares) == (mode_ == Is);
         case StartsWith:
         case DoesNotStartWith:
             return value.Folded().starts_with(folded_) == (mode_ == StartsWith);
@@ -225,8 +218,12 @@ bool TextMatcher::Satisfies(const SearchableText& value, TMsgSource& source) con
         case DoesNotEndWith:
             return Trim(value.Folded()).ends_with(folded_) == (mode_ == EndsWith);
         case ContainsAnyOf:
-        case ContainsNoneOf:
-            return std::ranges::any_of(searchedLines_, occurs) == (mode_ == ContainsAnyOf);
+        case ContainsNoneOf: {
+            // A blank item is found in nearly every message.
+            const auto counts = [&](const SearchedText& text) { return spares || !text.IsBlank(); };
+            return std::ranges::any_of(searchedLines_ | std::views::filter(counts), occurs) ==
+                   (mode_ == ContainsAnyOf);
+        }
         case ContainsAll:
         case OneIsAbsent:
             return !lines_.empty() && std::ranges::all_of(searchedLines_, occurs) == (mode_ == ContainsAll);

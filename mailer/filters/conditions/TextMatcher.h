@@ -53,6 +53,7 @@ public:
     bool OccursIn(const SearchableText& text) const;
     // Compares without folding the text again.
     bool OccursIn(std::string_view text) const;
+    bool IsBlank() const { return text_ == " "; }
 
 private:
     std::string text_;

@@ -248,7 +248,7 @@ void TIFContainerLine::CollectContent(std::vector<QWidget*>& controls) const {
 
 // Returns true if the value that the line is about has not been filled in.
 bool TIFContainerLine::IsBlank() const {
-    const auto isEmpty = [this](std::string_view name) { return Trim(values_.find(name)->second).empty(); };
+    const auto isEmpty = [this](std::string_view name) { return values_.find(name)->second.empty(); };
     switch (Kind().type) {
         case ConditionType::HeaderField:
         case ConditionType::UserParam:
@@ -261,12 +261,10 @@ bool TIFContainerLine::IsBlank() const {
         default:
             break;
     }
-    if (Kind().type > ConditionType::Memo) return false;
-    // "Subject is" with an empty text finds the messages without a subject. A space may be looked for, too,
-    // but not as an item of a list.
+    if (Kind().type > ConditionType::Memo || !isEmpty("text")) return false;
+    // "Subject is" with an empty text finds the messages without a subject.
     const auto mode = static_cast<TextMode>(ParseInteger<int>(values_.at("presence")).value_or(0));
-    if (mode == TextMode::Is || mode == TextMode::IsNot) return false;
-    return mode < TextMode::ContainsAnyOf ? values_.at("text").empty() : isEmpty("text");
+    return mode != TextMode::Is && mode != TextMode::IsNot;
 }
 
 std::optional<std::string> TIFContainerLine::GetText(const std::string& connective) const {
