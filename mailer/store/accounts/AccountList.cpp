@@ -208,23 +208,24 @@ fs::path AccountList::FindKept(std::string_view name) const {
     const auto isKept = [this](const fs::path& home) {
         return HoldsAccount(home) && !IsUsedByOthers(home) && !FindOriginal(*this, context_, home);
     };
-    const auto hasName = [&](const fs::path& home) {
+    // Empty if the account was not taken out of the list, as that of an older program.
+    const auto nameIn = [this](const fs::path& home) {
         TUser kept(context_, TUser::Role::Account, home);
         kept.LoadSettings();
-        return kept.Get(AccountProperty::TakenOut) && SameName(kept.GetName(), name);
+        return kept.Get(AccountProperty::TakenOut) ? kept.GetName() : std::string();
     };
+    // An account that is renamed in the folder tree keeps its directory.
     const fs::path usual = context_.dataFolder / FolderName(name);
-    const bool isUsualKept = isKept(usual);
-    if (isUsualKept && hasName(usual)) return usual;
-    // An account that is renamed in the folder tree keeps its directory, and the next one of its former name
-    // gets another.
+    if (isKept(usual))
+        if (const std::string own = nameIn(usual); own.empty() || SameName(own, name)) return usual;
     for (const auto& entry : ListDirectory(context_.dataFolder)) {
         std::error_code failure;
         const fs::path& home = entry.path();
-        if (entry.is_directory(failure) && !entry.is_symlink(failure) && isKept(home) && hasName(home))
+        if (entry.is_directory(failure) && !entry.is_symlink(failure) && isKept(home) &&
+            SameName(nameIn(home), name))
             return home;
     }
-    return isUsualKept ? usual : fs::path();
+    return {};
 }
 
 void AccountList::FindUnlisted() {

@@ -57,9 +57,10 @@ TEST(Accounts, OneThatWasTakenOutComesBackFromItsFolder) {
     EXPECT_EQ((*bob)->GetHomeDir(), test.folder / "b");
     (*ann)->SetPassword("hush");
     EXPECT_TRUE(accounts.FindKept("Ann").empty());
-    ASSERT_TRUE(accounts.Rename(**ann, "Anna"));
+    ASSERT_TRUE(accounts.Rename(**ann, "Anna") && accounts.Remove(**ann, AccountList::Files::Keep));
+    EXPECT_TRUE(accounts.FindKept("Ann").empty());
     const auto next = accounts.Add("Ann");
-    for (const auto& account : {ann, next}) ASSERT_TRUE(accounts.Remove(**account, AccountList::Files::Keep));
+    ASSERT_TRUE(accounts.Remove(**next, AccountList::Files::Keep));
     EXPECT_EQ(accounts.FindKept("Ann"), (*next)->GetHomeDir());
     const auto kept = accounts.FindKept("anna");
     ASSERT_EQ(kept, (*ann)->GetHomeDir());
