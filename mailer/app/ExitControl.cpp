@@ -128,6 +128,9 @@ bool ExitControl::MayClose() {
     isStopping_ = false;
     if (!AskAboutTasks()) return false;
     if (!AskFeatures()) return ExitWhen(When::Never), false;
+    // Shows their notices, perhaps for hours, while other starts still get an answer.
+    QCoreApplication::sendPostedEvents();
+    if (isDecided_) return true;
 
     const bool wasIdle = ListTasks().isEmpty();
     ProcessFoldersOnExit(services_);

@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <fstream>
 
+#include "core/Log.h"
 #include "core/tasks/TaskExecutor.h"
 #include "support/Modal.h"
 #include "support/Program.h"
@@ -232,6 +233,22 @@ TEST(Closing, AsksAboutRunningTasksAndEmptiesTheTrash) {
         EXPECT_TRUE(Soon([&] { return !program.Window().isVisible(); })) << button;
         EXPECT_EQ(trash.GetCounts().total, 0);
     }
+}
+
+TEST(Closing, ANoticeDoesNotKeepOtherStartsWaiting) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Run().Store().AddAccount("Home"));
+    bool isAnswered = false;
+    WhenOpen([&](QWidget& box) {
+        QProcess start;
+        start.start(ProgramPath(), {"/MIN"});
+        isAnswered = start.waitForFinished(kPatience) && start.exitCode() == 0;
+        box.close();
+    });
+    TellUser("The message was not sent");
+    EXPECT_TRUE(program.Window().close());
+    EXPECT_TRUE(isAnswered);
 }
 
 // The question appears only after a moment, in which the user may click again.
