@@ -591,7 +591,7 @@ Status Application::OpenDisplay() {
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Listen before the password prompt, so that a second start raises the prompt.
     const Status listens =
-        instance_->Listen([this](std::vector<std::string> lines, std::shared_ptr<const Caller> caller) {
+        instance_->Listen([this](std::vector<std::string> lines, std::shared_ptr<Caller> caller) {
             MainQueue().Post(
                 [this, lines = std::move(lines), caller = std::move(caller)] { TakeLines(lines, caller); });
         });
@@ -965,7 +965,7 @@ void Application::ShowWindow() {
 }
 
 // Takes the parameters of another instance, which ends them with its working folder and activation token.
-void Application::TakeLines(std::vector<std::string> lines, const std::shared_ptr<const Caller>& caller) {
+void Application::TakeLines(std::vector<std::string> lines, const std::shared_ptr<Caller>& caller) {
     const auto takeLast = [&](std::string_view name) {
         if (lines.empty() || !lines.back().starts_with(name)) return std::string();
         std::string value = lines.back().substr(name.size());

@@ -115,7 +115,7 @@ private:
     // Makes a part of what the main window needs and the master key does not protect. Returns false when
     // there is no more.
     bool PreparePart();
-    void TakeLines(std::vector<std::string> lines, const std::shared_ptr<const Caller>& caller);
+    void TakeLines(std::vector<std::string> lines, const std::shared_ptr<Caller>& caller);
     void RunSwitch(std::string_view line);
     void ReportSwitchFailure(const Error& error);
     void StartSelfTests();

@@ -37,7 +37,7 @@ std::string_view Unquote(std::string_view text) {
 }
 
 void CommandLineQueue::Add(const std::vector<std::string>& parameters, const fs::path& workingFolder,
-                           Origin origin, const std::shared_ptr<const Caller>& caller) {
+                           Origin origin, const std::shared_ptr<Caller>& caller) {
     Entry files{{}, workingFolder, origin, caller};
     for (const std::string& parameter : parameters) {
         std::error_code ignored;
@@ -67,8 +67,7 @@ void CommandLineQueue::RunNext() {
     current_ = std::move(waiting_.front());
     waiting_.pop_front();
     const Status done = Guarded([this]() -> Status {
-        // Its files may be gone by now, or be the next person's.
-        if (current_->caller && current_->caller->HasGivenUp()) return Error(ErrorKind::Cancelled, {});
+        if (current_->caller && !current_->caller->Begin()) return Error(ErrorKind::Cancelled, {});
         const std::string_view line = current_->line;
         if (StartsWithNoCase(line, kBatchSwitch)) return InsertBatch(line.substr(kBatchSwitch.size()));
         current_->files.empty() ? handlers_->runSwitch(line) : handlers_->takeFiles(current_->files);

@@ -31,9 +31,9 @@ public:
     explicit CommandLineQueue(platform::RequestQueue& mainQueue) : mainQueue_(mainQueue) {}
 
     enum class Origin { ThisStart, OtherStart };
-    // Releases `caller` when all of them have run. If it has given up, the others are dropped.
+    // Releases `caller` when all of them have run. If it has given up before, they are dropped.
     void Add(const std::vector<std::string>& parameters, const std::filesystem::path& workingFolder,
-             Origin origin, const std::shared_ptr<const Caller>& caller = nullptr);
+             Origin origin, const std::shared_ptr<Caller>& caller = nullptr);
     // Parameters wait until this is called. The handlers may use the CommandLine functions.
     void Start(Handlers handlers);
 
@@ -57,7 +57,7 @@ private:
         std::string line;
         std::filesystem::path workingFolder;
         Origin origin;
-        std::shared_ptr<const Caller> caller;
+        std::shared_ptr<Caller> caller;
         std::vector<std::filesystem::path> files = {};   // If not empty, there is no line.
         std::vector<std::filesystem::path> batches = {}; // The batch files that led to this line.
     };

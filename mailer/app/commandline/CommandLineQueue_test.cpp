@@ -16,22 +16,25 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 
 class CommandLineTest : public ::testing::Test {
 protected:
-    std::vector<std::string> Run(const std::vector<std::string>& parameters) {
+    std::vector<std::string> Run(const std::vector<std::string>& parameters, bool isTakenBack = false) {
         std::vector<std::string> events;
         CommandLineQueue queue(main.Queue());
         int sockets[2];
         EXPECT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets), 0);
-        const auto caller = std::make_shared<const Caller>(sockets[0]);
+        const auto caller = std::make_shared<Caller>(sockets[0]);
         const platform::FileDescriptor other(sockets[1]);
+        const auto takeBack = [&] { ::send(other.Get(), "-", 1, MSG_NOSIGNAL); };
+        if (isTakenBack) takeBack();
         queue.Add(parameters, folder.Path(), CommandLineQueue::Origin::ThisStart, caller);
         queue.Start({.runSwitch =
                          [&](std::string_view line) {
                              EXPECT_GT(caller.use_count(), 1);
                              if (line == "/THROW") throw std::runtime_error("thrown");
-                             if (line == "/GIVE_UP") ::send(other.Get(), "-", 1, MSG_NOSIGNAL);
+                             if (line == "/TAKE_BACK") takeBack();
                              if (line == "/SLOW") return queue.Continue([](auto) { return Error("late"); });
                              events.emplace_back(line);
                          },
@@ -57,8 +60,12 @@ TEST_F(CommandLineTest, KeepsTheOrderWhateverFails) {
                             HasSubstr("missing"), "/D", "report.pdf"));
 }
 
-TEST_F(CommandLineTest, DropsWhatTheCallerNoLongerWaitsFor) {
-    EXPECT_THAT(Run({"/A", "/GIVE_UP", "/B"}), ElementsAre("/A", "/GIVE_UP"));
+TEST_F(CommandLineTest, DropsWhatWasTakenBackBeforeItBegan) {
+    EXPECT_THAT(Run({"/A", "/B"}, true), IsEmpty());
+}
+
+TEST_F(CommandLineTest, FinishesWhatWasTakenBackTooLate) {
+    EXPECT_THAT(Run({"/A", "/TAKE_BACK", "/B"}), ElementsAre("/A", "/TAKE_BACK", "/B"));
 }
 
 TEST_F(CommandLineTest, OpensADirectoryAndIgnoresAnEmptyParameter) {

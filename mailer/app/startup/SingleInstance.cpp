@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char kTaken = '+', kGivenUp = '-';
+constexpr char kTaken = '+', kGivenUp = '-'; // Either side may give up.
 
 // The total length, then each line with its own; nothing when they are too long.
 std::string Pack(const std::vector<std::string>& lines) {
@@ -67,7 +67,7 @@ bool UsesFiles(const std::vector<std::string>& lines) {
     });
 }
 
-// Returns false if the running program has not released the caller in time.
+// Returns false if the running program has ended before it began, or has not released the caller in time.
 bool WaitUntilReleased(int socket) {
     constexpr timeval kLimit{std::chrono::seconds(SingleInstance::kLongestWait).count(), 0};
     ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &kLimit, sizeof kLimit);
@@ -75,7 +75,7 @@ bool WaitUntilReleased(int socket) {
     ssize_t got;
     do got = ::recv(socket, &next, 1, 0);
     while (got < 0 && errno == EINTR);
-    return got >= 0 || (errno != EAGAIN && errno != EWOULDBLOCK);
+    return got == 0 || (got < 0 && errno != EAGAIN && errno != EWOULDBLOCK);
 }
 
 // Many computers have the same name, such as "localhost", so a checksum of the machine's id follows.
@@ -95,11 +95,16 @@ bool IsSameComputer(std::string_view one, std::string_view other) {
 
 }
 
-Caller::~Caller() { ::close(socket_); }
+Caller::~Caller() {
+    if (!hasBegun_) SendAll(socket_, {&kGivenUp, 1});
+    ::close(socket_);
+}
 
-bool Caller::HasGivenUp() const {
+bool Caller::Begin() {
+    if (hasBegun_) return true;
+    ::shutdown(socket_, SHUT_RD); // It can no longer take them back.
     char next;
-    return ::recv(socket_, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 1;
+    return hasBegun_ = ::recv(socket_, &next, 1, MSG_DONTWAIT | MSG_PEEK) != 1;
 }
 
 SingleInstance::SingleInstance(const fs::path& dataFolder)
@@ -208,7 +213,7 @@ void SingleInstance::Serve(std::stop_token stop) {
         if (::poll(waiting, 2, -1) < 0 && errno != EINTR) return;
         const int socket = ::accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
         if (socket < 0) continue;
-        const auto caller = std::make_shared<const Caller>(socket);
+        const auto caller = std::make_shared<Caller>(socket);
         LimitWaiting(socket);
         std::vector<std::string> lines;
         if (IsThisUser(socket) && ReceiveLines(socket, lines) && IsWaiting(socket)) {

@@ -18,15 +18,17 @@ namespace mailer {
 class Caller {
 public:
     explicit Caller(int socket) : socket_(socket) {}
-    ~Caller();
+    ~Caller(); // reports a failure if nothing has begun
     Caller(const Caller&) = delete;
     Caller& operator=(const Caller&) = delete;
 
-    // Returns whether it has waited too long, and reported that what had not begun is not carried out.
-    bool HasGivenUp() const;
+    // Call this before each of its lines. Returns false if it had stopped waiting before the first one: then
+    // it has reported a failure, and a script may have changed the files.
+    bool Begin();
 
 private:
     const int socket_;
+    bool hasBegun_ = false;
 };
 
 // Ensures one running program per data folder. The first instance holds a lock in the folder until its last
@@ -42,7 +44,7 @@ public:
     enum class Outcome {
         First,      // this instance continues and holds the lock
         HandedOver, // the lines reached the running program
-        GivenUp,    // they did, but it has not finished them, and drops those that it has not begun
+        GivenUp,    // they did, but it has not finished them, and drops them unless it has begun
     };
 
     explicit SingleInstance(const std::filesystem::path& dataFolder);
@@ -66,7 +68,7 @@ public:
 
     // Listens for other instances until Close(). Each one's parameters arrive in one call, on a thread owned
     // by this object.
-    using Receiver = std::function<void(std::vector<std::string>, std::shared_ptr<const Caller>)>;
+    using Receiver = std::function<void(std::vector<std::string>, std::shared_ptr<Caller>)>;
     Status Listen(Receiver receiver);
     // Stops listening. The lock is held until this object is destroyed.
     void Close();

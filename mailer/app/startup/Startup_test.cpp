@@ -173,19 +173,19 @@ TEST(SingleInstance, DropsTheLinesOfAnInstanceThatHasGivenUp) {
         isBusy.set_value();
         mayGoOn.get_future().wait();
     }));
-    auto done = std::async(std::launch::async, [&] { return *second.Enter({"/MAIL1"}); });
+    auto done = std::async(std::launch::async, [&] { return *second.Enter({"/OPEN1"}); });
     isBusy.get_future().wait();
     {
         sockaddr_un address;
         ASSERT_TRUE(MakeAddress(socketFile, address));
         const platform::FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         ASSERT_EQ(::connect(socket.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-        ASSERT_TRUE(SendAll(socket.Get(), {"\x0a\0\0\0\x06\0\0\0/MAIL2", 14}));
+        ASSERT_TRUE(SendAll(socket.Get(), {"\x0a\0\0\0\x06\0\0\0/OPEN2", 14}));
     }
     mayGoOn.set_value();
     EXPECT_EQ(done.get(), SingleInstance::Outcome::HandedOver);
-    EXPECT_EQ(*third.Enter({"/MAIL3"}), SingleInstance::Outcome::HandedOver);
-    EXPECT_EQ(received, (std::vector<std::string>{"/MAIL1", "/MAIL3"}));
+    EXPECT_EQ(*third.Enter({"/OPEN3"}), SingleInstance::Outcome::HandedOver);
+    EXPECT_EQ(received, (std::vector<std::string>{"/OPEN1", "/OPEN3"}));
 }
 
 // A script may write the next person's file under the same name.
@@ -195,14 +195,19 @@ TEST(SingleInstance, EndsOnlyWhenTheFilesHaveBeenTaken) {
     SingleInstance first(folder / "MAIL"), second(folder / "MAIL");
     ::unsetenv("XDG_RUNTIME_DIR");
     ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
-    std::promise<std::shared_ptr<const Caller>> received;
-    ASSERT_TRUE(
-        first.Listen([&](auto, std::shared_ptr<const Caller> caller) { received.set_value(caller); }));
+    std::promise<std::shared_ptr<Caller>> received;
+    ASSERT_TRUE(first.Listen([&](auto, std::shared_ptr<Caller> caller) { received.set_value(caller); }));
     auto done = std::async(std::launch::async, [&] { return *second.Enter({"/MAILATTACH=invoice.pdf"}); });
-    std::shared_ptr<const Caller> caller = received.get_future().get();
+    std::shared_ptr<Caller> caller = received.get_future().get();
+    EXPECT_TRUE(caller->Begin());
     EXPECT_EQ(done.wait_for(100ms), std::future_status::timeout);
     caller.reset();
     EXPECT_EQ(done.get(), SingleInstance::Outcome::HandedOver);
+
+    received = {}; // The program ends while it asks for the master password.
+    done = std::async(std::launch::async, [&] { return *second.Enter({"/IMPORTIN=letter.eml"}); });
+    received.get_future().get().reset();
+    EXPECT_EQ(done.get(), SingleInstance::Outcome::GivenUp);
 }
 
 TEST(SingleInstance, RemembersTheComputerThatUsesTheFolder) {
