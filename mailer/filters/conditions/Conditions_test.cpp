@@ -150,8 +150,7 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`4`11`dog/0D/0Acat", false},
         {"0`4`11`", false},
         {"0`4`12`", true},
-        {"0`4`10`dog/0D/0A ",
-         false}, // A blank line is in nearly all mail. It may spare that, but not take it.
+        {"0`4`10`dog/0D/0A ", false}, // A blank line may spare nearly all mail, but not take it.
         {"0`4`12`dog/0D/0A ", false},
         {"2`4`10`dog/0D/0A ", false},
         {"0`4`13`abc/0D/0Acat", false},
