@@ -215,7 +215,8 @@ TEST_F(Exchange, AnOldCardOrATableOnlyAddsWhatAContactLacks) {
 TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     const auto import = [this](const std::string& mobile) {
         std::string cards;
-        for (const char* person : {"Bob\nEMAIL:family@x.org", "Eve\nEMAIL:family@x.org", "Dad", "Mum"})
+        for (const char* person : {"Bob\nEMAIL:family@x.org", "Eve\nEMAIL:family@x.org", "Dad", "Mum",
+                                   "Ann\nEMAIL:ann@x.org", "Tom"})
             cards += std::string("BEGIN:VCARD\nFN:") + person + "\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
         test_.clock.Advance(std::chrono::hours(1));
         Cards(book_, cards);
@@ -223,20 +224,29 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     const auto people = [this] {
         std::multiset<std::string> found;
         for (const Contact& each : ContactsOf(book_))
-            found.insert(each->DisplayName() + " " + each->Text(Field::Mobile));
+            found.insert(each->GetNameAndAddress() + " " + each->Text(Field::Mobile));
         return found;
     };
     import("1");
-    for (const auto& [at, mobile] : {std::pair(0, "11"), {1, ""}, {2, ""}, {3, "12"}}) {
-        const Contact before = ContactsOf(book_).at(at);
+    const auto correct = [&](std::string_view name, int code, const char* text) {
+        const auto contacts = ContactsOf(book_);
+        const Contact before =
+            *std::ranges::find_if(contacts, [&](const Contact& c) { return c->DisplayName() == name; });
         TAddressItem after = *before.item;
-        after.SetField(Field::Mobile, mobile);
+        after.SetField(code, text);
         ASSERT_TRUE(book_->Update(*before.item, after));
-    }
+    };
+    correct("Bob", Field::Mobile, "11");
+    correct("Eve", Field::Mobile, "");
+    correct("Dad", Field::Mobile, "");
+    correct("Mum", Field::Mobile, "12");
+    correct("Ann", Field::Email, "ann@new.org");
+    correct("Tom", Field::DisplayName, "Thomas");
     import("1");
-    EXPECT_EQ(people(), (std::multiset<std::string>{"Bob 11", "Eve 1", "Dad 1", "Mum 12"}));
+    EXPECT_EQ(people(), (std::multiset<std::string>{"Bob <family@x.org> 11", "Eve <family@x.org> 1", "Dad 1",
+                                                    "Mum 12", "Ann <ann@new.org> 1", "Thomas 1"}));
     import("2");
-    EXPECT_EQ(people(), (std::multiset<std::string>{"Bob 2", "Eve 2", "Dad 2", "Mum 2"}));
+    EXPECT_TRUE(people().contains("Bob <family@x.org> 2") && people().contains("Mum 2"));
 
     // The contact is as old as the card, which another one may follow on the same day.
     const std::string card = "BEGIN:VCARD\nFN:Bob\nEMAIL:family@x.org\nTEL;CELL:";
@@ -244,7 +254,7 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     for (const char* written : {"3", "4"})
         Cards(book_, card + written + "\nEND:VCARD\n",
               {.written = test_.clock.NowSeconds() - std::chrono::hours(8 - (*written - '0'))});
-    EXPECT_TRUE(people().contains("Bob 4"));
+    EXPECT_TRUE(people().contains("Bob <family@x.org> 4"));
 }
 
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {

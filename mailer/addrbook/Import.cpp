@@ -88,7 +88,11 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
 class Importer {
 public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
-        : edit_(edit), options_(options), format_(format), report_(report) {}
+        : edit_(edit), options_(options), format_(format), report_(report) {
+        for (const ContactPtr& contact : edit.Contents().Contacts())
+            if (const std::string& digest = contact->Text(Field::ImportedCard); !digest.empty())
+                imported_.emplace(digest, contact->id);
+    }
 
     bool IsRestore() const { return options_.isRestore; }
 
@@ -182,7 +186,14 @@ private:
     Status Store(Record& record, EntryId id) {
         const auto tolerance = format_ == Format::Ldif ? kLdifTimeTolerance : std::chrono::seconds(0);
         TAddressItem& contact = record.contact;
-        const ContactPtr match = edit_.Contents().FindItem(id);
+        const std::string digest = contact.Text(Field::ImportedCard);
+        const auto isOfCard = [&](const ContactPtr& stored) {
+            return stored && !digest.empty() && stored->Text(Field::ImportedCard) == digest;
+        };
+        ContactPtr match = edit_.Contents().FindItem(id);
+        // The user may have corrected the name or the address.
+        if (const auto found = imported_.find(digest); !isOfCard(match) && found != imported_.end())
+            match = edit_.Contents().FindItem(id = found->second);
         if (!match) {
             Attach(contact, {}, record.certificates);
             const auto added = edit_.AddItem(std::move(contact));
@@ -190,8 +201,8 @@ private:
             id = *added;
         } else {
             // Many phones write no time into their cards, so that a new export would undo every correction.
-            const std::string& digest = contact.Text(Field::ImportedCard);
-            const bool isSame = !digest.empty() && digest == match->Text(Field::ImportedCard);
+            const bool isSame = isOfCard(match);
+            if (isSame && !match->Addresses().empty()) contact.SetField(Field::Addresses, {});
             const bool isNewer = !isSame && contact.modified > match->modified + tolerance;
             report_.newer += isNewer;
             // Without an address, an older record may be another person of that name. An LDIF record that
@@ -313,6 +324,7 @@ private:
     const Format format_;
     ImportReport& report_;
     std::map<std::string, std::vector<Record>> unaddressed_; // by display name
+    std::unordered_map<std::string, EntryId> imported_;      // by Field::ImportedCard
 };
 
 // Directories keep the spaces that were typed after the commas of a member's name.
