@@ -54,6 +54,8 @@ quint64 TimeOf(const QKeyEvent& key) {
     return std::chrono::floor<std::chrono::milliseconds>(now).count();
 }
 
+bool WritesText(const QKeyEvent& key) { return !key.text().isEmpty() && key.text()[0].isPrint(); }
+
 bool IsModifier(const QKeyEvent& key) {
     constexpr int kModifiers[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_AltGr};
     return std::ranges::find(kModifiers, key.key()) != std::end(kModifiers);
@@ -188,7 +190,7 @@ public:
             if (PressKey(newest_->window_, QKeySequence(key.keyCombination()))) delete finished;
             return true;
         }
-        if (!key.text().isEmpty() && key.text()[0].isPrint()) newest_->NoteText();
+        if (WritesText(key)) newest_->NoteText();
         QCoreApplication::sendEvent(target, copy.get());
         if (IsMistaken(&window) && newest_->keepsAsking_) {
             newest_->end_.start();
@@ -756,8 +758,7 @@ void PassKeysTo(QWidget& window) {
     if (theKeptKeys && theKeptKeys->isOffered) {
         const std::optional<KeptKeys> kept = std::exchange(theKeptKeys, std::nullopt);
         WayBack::Cancel(); // It would lead the keys to the window that was opened before.
-        hasText = !kept->keys.empty();
-        if (hasText) {
+        if (!kept->keys.empty()) {
             if (theInput) theInput->pressedIn_ = opened;
             // Otherwise Tab would not lead from one field to the next, and the subject could become a
             // recipient.
@@ -770,6 +771,7 @@ void PassKeysTo(QWidget& window) {
             if (opened->property(kIsBlocked).toBool())
                 receiver = window.focusWidget() ? window.focusWidget() : &window;
             const auto& pressed = static_cast<const QKeyEvent&>(*key);
+            hasText |= WritesText(pressed);
             if (IsForText(*receiver, pressed)) {
                 QCoreApplication::sendEvent(receiver, key.get());
             } else if (IsReturn(pressed) && pressed.modifiers() & Qt::ControlModifier) {
