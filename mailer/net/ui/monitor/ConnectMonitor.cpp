@@ -57,6 +57,7 @@ QString TransferText(const TMailConnectionCentreTask::JobStatus& status) {
 
 // A window that has grown at the bottom of the screen moves up, so that its buttons stay within reach.
 void KeepBottomInView(QWidget& window) {
+    if (window.isMinimized()) return; // Under X11, Qt would restore it.
     const QRect desk = window.screen()->availableGeometry();
     int frame = window.frameGeometry().height() - window.height();
     if (frame == 0) frame = window.style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, &window);
