@@ -544,30 +544,55 @@ TEST_P(Imap, MessagesThatTheUserHasPassedAreNotFetched) {
     EXPECT_FALSE(isComplete("b"));
 }
 
-// On a distant server, the comparison takes seconds.
-TEST_P(Imap, ATextDoesNotWaitUntilAllFlagsAreCompared) {
+// On a distant server, the comparison takes seconds. New mail is announced after it, so it cannot wait for
+// ever.
+TEST_P(Imap, ATextWaitsForTheComparisonOfFlagsOnlyIfThatIsLate) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto account = engine->service->Locate(*Inbox().Handle()).account;
+    const auto countQueued = [&] { return account->GetSession()->GetSnapshot().queued.size(); };
+    const std::vector<MessageNumber> numbers = Find(Inbox());
+    for (const bool isLate : {false, true}) {
+        const std::size_t before = link->Sent().size();
+        link->HoldWhenServerSends("* SEARCH");
+        auto text = std::async(std::launch::async, [&, inbox = Inbox().Handle(), number = numbers[isLate]] {
+            EXPECT_TRUE(WaitUntil([&] { return link->IsHolding(); }));
+            if (isLate) test.clock.Advance(1min);
+            const std::size_t earlier = countQueued();
+            auto fetched = std::async(std::launch::async, [&] {
+                return engine->service->GetRemoteParts()->FetchText(*inbox, number);
+            });
+            EXPECT_TRUE(WaitUntil([&] { return countQueued() > earlier; }));
+            link->Release();
+            return fetched.get();
+        });
+        EXPECT_TRUE(engine->Sync(Inbox()));
+        ASSERT_TRUE(Eventually([&] { return text.wait_for(0s) == std::future_status::ready; }));
+        EXPECT_TRUE(text.get());
+        const std::string sent = link->Sent().substr(before);
+        EXPECT_EQ(sent.find("UID SEARCH 1:* DRAFT") < sent.find("BODY.PEEK["), isLate) << sent;
+    }
+}
+
+TEST_P(Imap, ATextPassesTheNextChangeOfFlags) {
     Other("add('INBOX', 'a')");
     ASSERT_TRUE(engine->Sync(Inbox()));
     const auto account = engine->service->Locate(*Inbox().Handle()).account;
     const auto countQueued = [&] { return account->GetSession()->GetSnapshot().queued.size(); };
-    const std::size_t before = link->Sent().size();
-    link->HoldWhenServerSends("* SEARCH");
+    link->HoldWhenServerSends("\\Seen");
+    ASSERT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Read}).AllDone());
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    ASSERT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    const std::size_t before = countQueued();
     auto text = std::async(std::launch::async, [&, inbox = Inbox().Handle(), number = Find(Inbox()).front()] {
-        EXPECT_TRUE(WaitUntil([&] { return link->IsHolding(); }));
-        const std::size_t earlier = countQueued();
-        auto fetched = std::async(
-            std::launch::async, [&] { return engine->service->GetRemoteParts()->FetchText(*inbox, number); });
-        EXPECT_TRUE(WaitUntil([&] { return countQueued() > earlier; }));
-        link->Release();
-        return fetched.get();
+        return engine->service->GetRemoteParts()->FetchText(*inbox, number);
     });
-    EXPECT_TRUE(engine->Sync(Inbox()));
-    ASSERT_TRUE(Eventually([&] { return text.wait_for(0s) == std::future_status::ready; }));
+    ASSERT_TRUE(Eventually([&] { return countQueued() > before; }));
+    link->Release();
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:FS"; }));
     EXPECT_TRUE(text.get());
-    const std::string sent = link->Sent().substr(before);
-    const std::size_t firstSearch = sent.find("UID SEARCH"), fetch = sent.find("BODY.PEEK[");
-    EXPECT_LT(firstSearch, fetch);
-    EXPECT_LT(fetch, sent.find("UID SEARCH", firstSearch + 1)) << sent;
+    const std::string sent = link->Sent();
+    EXPECT_LT(sent.find("BODY.PEEK["), sent.find("+FLAGS (\\Flagged)")) << sent;
 }
 
 TEST_P(Imap, AnAttachmentArrivesInPiecesBetweenOtherWork) {

@@ -186,9 +186,11 @@ Result<std::vector<FlagReply>> AskFlags(TImapThread& connection, const std::vect
 
 }
 
-Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
+Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror,
+                          const std::function<bool()>& mustPause) {
     const platform::Clock& clock = account.Context().transfer.clock;
     while (const auto change = mirror->FirstPending()) {
+        if (mustPause && mustPause()) return {};
         const bool isValid = change->uidValidity == mirror->UidValidity();
         Status sent = isValid ? FindMoved(connection, mirror, *change) : Status();
         if (sent && isValid)
@@ -239,7 +241,8 @@ Status TImapSetFlagsTask::OnFolderSelected(TImapThread& connection) {
     if (mirror_->IsPausing(account_.Context().transfer.clock.Steady()))
         return Error(ErrorKind::Busy, GetLng(NamedText::NetClosed));
     SetProgressState(State::Flags);
-    return SendPendingChanges(connection, account_, mirror_);
+    // On a distant server, each change may take a second.
+    return SendPendingChanges(connection, account_, mirror_, [this] { return Yield(); });
 }
 
 }

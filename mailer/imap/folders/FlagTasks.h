@@ -5,8 +5,10 @@
 namespace mailer::imap {
 
 // Sends the pending changes of the selected folder in order. A change leaves the queue only when the server
-// has answered; one that it refuses is undone locally and reported to the user.
-Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror);
+// has answered; one that it refuses is undone locally and reported to the user. Before each change,
+// `mustPause` may end the work for now.
+Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror,
+                          const std::function<bool()>& mustPause = {});
 
 // Does that as a task. Setting flags is safe to repeat, and each change carries its own UIDVALIDITY.
 class TImapSetFlagsTask final : public MirrorTask {

@@ -19,6 +19,9 @@ using Entry = TImapFolderWatcher::Entry;
 
 // The first window is small, so that rows appear at once.
 constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000;
+// After that, the comparison of flags lets no other task pass. The rules and the notice of new mail wait for
+// it, and the user may read on and on.
+constexpr std::chrono::seconds kLongestDelay(30);
 
 TImapCmdTask::Traits TraitsOf(Listing::Reason reason, std::optional<TextId> description) {
     constexpr TImapCmdTask::Traits kTraits[] = {
@@ -161,8 +164,10 @@ Result<bool> Listing::CorrectFlags(TImapThread& connection, const Entries& entri
     if (reason_ == Reason::Refresh) {
         for (const Entry& entry : entries) doubtful.push_back(entry.uid);
     } else if (!entries.empty()) {
+        const platform::Clock& clock = account_.Context().transfer.clock;
+        if (!comparedSince_) comparedSince_ = clock.Steady();
         for (const FlagName& flag : kFlagNames) {
-            if (Yield()) return false;
+            if (clock.Steady() - *comparedSince_ < kLongestDelay && Yield()) return false;
             const auto rare = connection.Search(flag.rareKey);
             if (!rare) return rare.error();
             const std::uint32_t local = ImapFlagsToMsgFlags(flag.flag);

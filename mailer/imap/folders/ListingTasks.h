@@ -50,6 +50,7 @@ private:
     Uid limitedFrom_ = 0;
     MessageNumber firstNew_ = 0; // The lowest added message that awaits the rules.
     std::vector<KnownMessages::Key> newUnread_;
+    std::optional<platform::SteadyTime> comparedSince_; // When this task first compared flags.
     bool hasNews_ = false;          // The server has sent summaries since this task last started the rules.
     std::uint32_t listedUntil_ = 0; // What the server had received by then was here before, or is not new.
     Uid firstUnlisted_ = 0; // The lowest UID whose summary the server failed to send in this run; 0 if none.
