@@ -238,7 +238,7 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     else if (isFirst)
         editor_.Body().SetText(QString::fromStdString(*setup_.body));
     appliedRevision_ = editor_.GetRevision();
-    if (!setup_.body) appliedSignature_ = SignatureOf(editor_.Body());
+    if (!setup_.body) NoteSignature();
     editor_.DetachInlinePictures();
     FollowAskedKind();
     return applied.focus;
@@ -284,6 +284,9 @@ void EditorTemplates::ApplyTemplate(Setup setup) {
 bool EditorTemplates::IsBodyUntouched() const { return appliedRevision_ == editor_.GetRevision(); }
 
 void EditorTemplates::ApplyAgain() { Apply(false); }
+
+bool EditorTemplates::HasSignature() const { return appliedSignature_ == SignatureOf(editor_.Body()); }
+void EditorTemplates::NoteSignature() { appliedSignature_ = SignatureOf(editor_.Body()); }
 
 // Returns a control with the text that the template would have for the account and another original. By
 // default, the original only ends a signature before it.
@@ -356,7 +359,7 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     const bool wasUntouched = IsBodyUntouched();
     editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
-    appliedSignature_ = SignatureOf(editor_.Body());
+    NoteSignature();
     signatureTemplate_ = text;
 }
 

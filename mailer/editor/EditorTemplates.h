@@ -49,6 +49,10 @@ public:
     bool IsBodyUntouched() const;
     // Replaces the body, whatever it holds, unless `Setup::body` has brought the text.
     void ApplyAgain();
+    // Whether the user has not edited the signature that the template has written.
+    bool HasSignature() const;
+    // Call this if the body's signature is the same as before, but its text has changed.
+    void NoteSignature();
     void AccountChanged(TUser& earlier);
     // Returns the first error that the text contains instead of what its template asked for.
     const std::string& GetProblem() const { return processor_.state.problem; }

@@ -797,6 +797,20 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
     }
 }
 
+TEST_F(MessageEditor, TheSignatureFollowsTheAccountAfterAChangeToPlainText) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    account->Set(AccountProperty::NewMessageTemplate,
+                 "<html>%CURSOR<div>--&nbsp;</div><a href='https://x.test/a'>Ann at home</a>");
+    work->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nWork Ltd.");
+    services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
+    TMsgEditor& editor = Compose({.account = account->Number()});
+    editor.Body().InsertText("Text");
+    editor.ChangeEditorType(EditorKind::PlainText);
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Ann at home <https://x.test/a>"));
+    editor.SetAccount(*work);
+    EXPECT_EQ(editor.Body().GetText().simplified().toStdString(), "Text -- Work Ltd.");
+}
+
 TEST_F(MessageEditor, ADraftOfAReplyKeepsTheKindOfItsSignature) {
     const Ref<TUser> ivy = *services->store.AddAccount("Ivy");
     for (TUser* each : {account.get(), ivy.get()}) {
