@@ -172,11 +172,18 @@ std::string Nickname(const std::string& handle, Syntax syntax) {
     return Property(syntax == Syntax::Version2 ? "UID" : "NICKNAME", {handle}, syntax);
 }
 
-// Each number gets a property of its own, because phones could not dial several in one.
+// Each number gets a property of its own, because phones could not dial several in one. "030 123, ext. 5" is
+// one number.
 std::string PhoneNumbers(std::string_view name, std::string_view numbers, Syntax syntax) {
+    const auto beginsNumber = [&](std::size_t at) {
+        return at >= numbers.size() || IsDigit(numbers[at]) || numbers[at] == '+' || numbers[at] == '(';
+    };
     std::string lines;
     while (!numbers.empty()) {
-        const std::size_t end = std::min(numbers.find(kPhoneSeparator), numbers.size());
+        std::size_t end = numbers.find(kPhoneSeparator);
+        while (end != numbers.npos && !beginsNumber(end + kPhoneSeparator.size()))
+            end = numbers.find(kPhoneSeparator, end + 1);
+        end = std::min(end, numbers.size());
         lines += Property(name, {std::string(numbers.substr(0, end))}, syntax);
         numbers.remove_prefix(std::min(end + kPhoneSeparator.size(), numbers.size()));
     }
