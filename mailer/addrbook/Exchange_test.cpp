@@ -216,7 +216,7 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     const auto import = [this](const std::string& mobile) {
         std::string cards;
         for (const char* person : {"Bob\nEMAIL:family@x.org", "Eve\nEMAIL:family@x.org", "Dad", "Mum",
-                                   "Ann\nEMAIL:ann@x.org", "Tom"})
+                                   "Ann\nEMAIL:ann@x.org", "Tom", "Kim\nEMAIL:kim@x.org"})
             cards += std::string("BEGIN:VCARD\nFN:") + person + "\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
         test_.clock.Advance(std::chrono::hours(1));
         Cards(book_, cards);
@@ -242,9 +242,12 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     correct("Mum", Field::Mobile, "12");
     correct("Ann", Field::Email, "ann@new.org");
     correct("Tom", Field::DisplayName, "Thomas");
+    correct("Kim", Field::Email, "lou@x.org");
+    correct("Kim", Field::DisplayName, "Lou"); // the successor
     import("1");
     EXPECT_EQ(people(), (std::multiset<std::string>{"Bob <family@x.org> 11", "Eve <family@x.org> 1", "Dad 1",
-                                                    "Mum 12", "Ann <ann@new.org> 1", "Thomas 1"}));
+                                                    "Mum 12", "Ann <ann@new.org> 1", "Thomas 1",
+                                                    "Lou <lou@x.org> 1", "Kim <kim@x.org> 1"}));
     import("2");
     EXPECT_TRUE(people().contains("Bob <family@x.org> 2") && people().contains("Mum 2"));
 

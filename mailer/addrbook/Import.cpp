@@ -85,6 +85,16 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
     return contact;
 }
 
+// Returns whether both the name and the addresses differ: the user has changed the contact into another
+// person, such as a successor.
+bool IsSomebodyElse(const TAddressItem& stored, const TAddressItem& card) {
+    const std::vector<std::string> addresses = stored.Addresses();
+    return !addresses.empty() && !card.Addresses().empty() && stored.DisplayName() != card.DisplayName() &&
+           std::ranges::none_of(card.Addresses(), [&](const std::string& address) {
+               return std::ranges::count(addresses, AddressMatchKey(address), AddressMatchKey) > 0;
+           });
+}
+
 class Importer {
 public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
@@ -193,7 +203,11 @@ private:
         ContactPtr match = edit_.Contents().FindItem(id);
         // The user may have corrected the name or the address.
         if (const auto found = imported_.find(digest); !isOfCard(match) && found != imported_.end())
-            match = edit_.Contents().FindItem(id = found->second);
+            if (ContactPtr corrected = edit_.Contents().FindItem(found->second);
+                corrected && !IsSomebodyElse(*corrected, contact)) {
+                match = std::move(corrected);
+                id = found->second;
+            }
         if (!match) {
             Attach(contact, {}, record.certificates);
             const auto added = edit_.AddItem(std::move(contact));
