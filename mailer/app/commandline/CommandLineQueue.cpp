@@ -78,7 +78,9 @@ void CommandLineQueue::RunNext() {
 
     worker_ =
         platform::Thread("switch", [this, work = std::exchange(continuation_, {})](std::stop_token stop) {
-            mainQueue_.Post([this, result = Guarded([&] { return work(stop); })] {
+            const Status done = Guarded([&] { return work(stop); });
+            if (!done && stop.stop_requested() && current_->caller) current_->caller->Drop();
+            mainQueue_.Post([this, result = done] {
                 if (!result) Fail(result.error());
                 FinishEntry();
             });
@@ -124,6 +126,8 @@ Status CommandLineQueue::InsertBatch(std::string_view name) {
 
 void CommandLineQueue::Abort() {
     worker_.RequestStop();
+    for (const Entry& each : waiting_)
+        if (each.caller) each.caller->Drop(); // Its script may delete the files otherwise.
     if (const std::size_t dropped = std::exchange(waiting_, {}).size(); dropped > 0)
         Fail(Error(FormatText(NamedText::SwitchesNotRun, dropped)));
 }

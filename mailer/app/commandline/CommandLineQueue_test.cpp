@@ -68,6 +68,25 @@ TEST_F(CommandLineTest, FinishesWhatWasTakenBackTooLate) {
     EXPECT_THAT(Run({"/A", "/TAKE_BACK", "/B"}), ElementsAre("/A", "/TAKE_BACK", "/B"));
 }
 
+// A script may delete the files that it has had imported.
+TEST_F(CommandLineTest, TellsTheCallerIfTheProgramEndsBeforeAllHaveRun) {
+    for (const std::vector<std::string>& lines : {std::vector<std::string>{"/EXIT"}, {"/EXIT", "/B"}}) {
+        int sockets[2];
+        ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets), 0);
+        const platform::FileDescriptor other(sockets[1]);
+        CommandLineQueue queue(main.Queue());
+        queue.Add(lines, folder.Path(), CommandLineQueue::Origin::OtherStart,
+                  std::make_shared<Caller>(sockets[0]));
+        queue.Start({.runSwitch = [&](auto) { queue.Abort(); },
+                     .takeFiles = {},
+                     .failed = [](auto&) {},
+                     .emptied = [] {}});
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !queue.IsBusy(); }, 60'000));
+        char answer;
+        EXPECT_EQ(::recv(other.Get(), &answer, 1, 0), std::ssize(lines) - 1);
+    }
+}
+
 TEST_F(CommandLineTest, OpensADirectoryAndIgnoresAnEmptyParameter) {
     std::filesystem::create_directory(folder / "old mail");
     EXPECT_THAT(Run({"", "old mail"}), ElementsAre("", "/OPEN:" + (folder / "old mail").string()));

@@ -18,13 +18,15 @@ namespace mailer {
 class Caller {
 public:
     explicit Caller(int socket) : socket_(socket) {}
-    ~Caller(); // reports a failure if nothing has begun
+    ~Caller(); // reports a failure if nothing has begun, or after Drop()
     Caller(const Caller&) = delete;
     Caller& operator=(const Caller&) = delete;
 
     // Call this before each of its lines. Returns false if it had stopped waiting before the first one: then
     // it has reported a failure, and a script may have changed the files.
     bool Begin();
+    // Call this if some of its lines are not carried out to the end, so that it reports a failure.
+    void Drop() { hasBegun_ = false; }
 
 private:
     const int socket_;
