@@ -37,6 +37,19 @@ using testing::HasSubstr;
 
 constexpr int kPatience = 60'000;
 
+// Runs until it is stopped.
+struct EndlessTask : TMailConnectionCentreTask {
+    using TMailConnectionCentreTask::TMailConnectionCentreTask;
+    std::string_view Kind() const override { return "session"; }
+    void Run(std::stop_token stop) override {
+        SetState(JobState::Connected);
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait(lock, stop, [] { return false; });
+        SetState(JobState::Finished);
+    }
+};
+
 class NetworkWindows : public testing::Test {
 protected:
     void SetUp() override {
@@ -153,17 +166,23 @@ TEST_F(NetworkWindows, TheConnectionCentreIsStillInUseAfterALogin) {
     AwaitIdle();
 }
 
+// Under X11, Qt restores a minimised window to move it, and IceWM then gives it the focus.
+TEST_F(NetworkWindows, TheConnectionCentreIsNotMovedWhileItIsMinimised) {
+    Fire("ToggleConnectionCentre"_id);
+    QWidget& monitor = AwaitWindow("TConnectMonitor");
+    monitor.close();
+    const QPoint place(0, monitor.screen()->availableGeometry().bottom() - monitor.height() / 2);
+    monitor.move(place);
+    program.Run().Connections().Add(std::make_shared<EndlessTask>(account->Number(), account->GetName()));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return monitor.isVisible() && monitor.isMinimized(); }, kPatience));
+    EXPECT_EQ(monitor.pos(), place);
+    program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+    AwaitIdle();
+}
+
 TEST_F(NetworkWindows, TheConnectionCentreOpensAtTheSessionOfTheSelectedAccount) {
-    struct Session final : TMailConnectionCentreTask {
-        using TMailConnectionCentreTask::TMailConnectionCentreTask;
-        std::string_view Kind() const override { return "session"; }
-        void Run(std::stop_token stop) override {
-            SetState(JobState::Connected);
-            std::mutex mutex;
-            std::unique_lock lock(mutex);
-            std::condition_variable_any().wait(lock, stop, [] { return false; });
-            SetState(JobState::Finished);
-        }
+    struct Session final : EndlessTask {
+        using EndlessTask::EndlessTask;
         bool IsLasting() const override { return true; }
     };
     const Ref<TUser> bob = *program.Run().Store().AddAccount("Bob");

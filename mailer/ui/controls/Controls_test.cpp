@@ -868,6 +868,9 @@ TEST_F(Controls, CtrlEnterSendsAnAnswerThatDoesNotHaveTheFocusYet) {
     shortcuts.Add(&editor, KeyOf("Ctrl+Enter"), this, [&] { return ++sent > 0; });
     editor.show();
     ASSERT_TRUE(Activate(list));
+    const int request = KeepKeys();
+    QTest::keyClick(list.windowHandle(), Qt::Key_Down);
+    OfferKeptKeys(request);
     PassKeysTo(editor);
     for (const int expected : {0, 1}) { // Without a text, the key may have been meant for the other window.
         QTest::keyClick(list.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
