@@ -215,8 +215,9 @@ TEST_F(Exchange, AnOldCardOrATableOnlyAddsWhatAContactLacks) {
 TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     const auto import = [this](const std::string& mobile) {
         std::string cards;
-        for (const char* person : {"Bob\nEMAIL:family@x.org", "Eve\nEMAIL:family@x.org", "Dad", "Mum",
-                                   "Ann\nEMAIL:ann@x.org", "Tom", "Kim\nEMAIL:kim@x.org"})
+        for (const char* person :
+             {"Bob\nEMAIL:family@x.org", "Eve\nEMAIL:family@x.org", "Dad", "Mum", "Ann\nEMAIL:ann@x.org",
+              "Tom", "Kim\nEMAIL:kim@x.org", "Max\nEMAIL:office@x.org", "Lea Roth\nEMAIL:roth@x.org"})
             cards += std::string("BEGIN:VCARD\nFN:") + person + "\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
         test_.clock.Advance(std::chrono::hours(1));
         Cards(book_, cards);
@@ -244,10 +245,15 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     correct("Tom", Field::DisplayName, "Thomas");
     correct("Kim", Field::Email, "lou@x.org");
     correct("Kim", Field::DisplayName, "Lou"); // the successor
+    correct("Max", Field::Mobile, "");
+    correct("Max", Field::DisplayName, "Jo"); // his successor has the same address
+    correct("Lea Roth", Field::Email, "berg@x.org");
+    correct("Lea Roth", Field::DisplayName, "Lea Berg");
     import("1");
     EXPECT_EQ(people(), (std::multiset<std::string>{"Bob <family@x.org> 11", "Eve <family@x.org> 1", "Dad 1",
                                                     "Mum 12", "Ann <ann@new.org> 1", "Thomas 1",
-                                                    "Lou <lou@x.org> 1", "Kim <kim@x.org> 1"}));
+                                                    "Lou <lou@x.org> 1", "Kim <kim@x.org> 1",
+                                                    "Jo <office@x.org> ", "Lea Berg <berg@x.org> 1"}));
     import("2");
     EXPECT_TRUE(people().contains("Bob <family@x.org> 2") && people().contains("Mum 2"));
 

@@ -85,11 +85,14 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
     return contact;
 }
 
-// Returns whether both the name and the addresses differ: the user has changed the contact into another
-// person, such as a successor.
+// Returns whether both the first name and the addresses differ: the user has changed the contact into another
+// person, such as a successor. Who marries may get a new last name and address.
 bool IsSomebodyElse(const TAddressItem& stored, const TAddressItem& card) {
+    const auto firstName = [](const TAddressItem& item) {
+        return TAddressItem(item.DisplayName(), {}).Text(Field::FirstName);
+    };
     const std::vector<std::string> addresses = stored.Addresses();
-    return !addresses.empty() && !card.Addresses().empty() && stored.DisplayName() != card.DisplayName() &&
+    return !addresses.empty() && !card.Addresses().empty() && firstName(stored) != firstName(card) &&
            std::ranges::none_of(card.Addresses(), [&](const std::string& address) {
                return std::ranges::count(addresses, AddressMatchKey(address), AddressMatchKey) > 0;
            });
@@ -222,8 +225,12 @@ private:
             // Without an address, an older record may be another person of that name. An LDIF record that
             // names its time is complete, and lacks what was deleted since the contact was written.
             const bool namesTime = contact.modified > std::chrono::sys_seconds();
-            const bool adds =
-                isSame || (!contact.Addresses().empty() && (format_ == Format::VCard || !namesTime));
+            // A contact that the user has renamed may be somebody else by now, who has the same job and
+            // address.
+            const bool isRenamed = match->DisplayName() != contact.DisplayName();
+            const bool adds = isSame
+                                  ? !isRenamed
+                                  : !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime);
             if (!options_.onlyAdds && (isNewer || adds))
                 if (auto taken = TakeOver(*match, std::move(contact), record.certificates, isNewer); !taken)
                     return taken;
