@@ -266,6 +266,23 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     EXPECT_TRUE(people().contains("Bob <family@x.org> 4"));
 }
 
+TEST_F(Exchange, TablesAndLdifOfOtherProgramsKeepACorrectedAddress) {
+    const auto import = [this] {
+        ASSERT_TRUE(ImportContacts({TAddressItem("Ann", "ann@x.org")}, *book_));
+        Ldif(book_, "cn: Bob\nmail: bob@x.org\n");
+    };
+    import();
+    for (const Contact& each : ContactsOf(book_)) {
+        TAddressItem after = *each.item;
+        after.SetField(Field::Email, "new@x.org");
+        ASSERT_TRUE(book_->Update(*each.item, after));
+    }
+    import();
+    ASSERT_EQ(ContactsOf(book_).size(), 2u);
+    for (const Contact& each : ContactsOf(book_))
+        EXPECT_EQ(each->GetField(Field::Addresses), "new@x.org\r\n");
+}
+
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {
     TAddressItem earlier("Ann", {});
     earlier.SetField(Field::Addresses, "Ann Lee <ann@x.org>");

@@ -119,6 +119,9 @@ public:
 
     // Appends the contact to the report. Without an address, it has no id there before Finish is called.
     Status Add(TAddressItem contact, std::vector<std::string> certificates = {}) {
+        // An LDIF record that names its time is a complete contact of this program.
+        if (format_ == Format::VCard || contact.modified == std::chrono::sys_seconds())
+            contact.SetField(Field::ImportedCard, DigestOf(contact));
         Record record{report_.contacts.size(), std::move(contact), std::move(certificates)};
         report_.contacts.push_back(kNoEntry);
         if (!record.contact.Addresses().empty()) return Store(record, FindMatch(record.contact));
@@ -415,12 +418,10 @@ Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const 
         ParseVCards(text, [&](TvCard&& card) {
             if (!(status = importer.Count())) return false;
             TAddressItem contact = card.ToItem(std::min(edit.Now(), options.written));
-            if (!card.valid || contact.IsSameContent({})) {
+            if (!card.valid || contact.IsSameContent({}))
                 ++report.failed;
-            } else {
-                contact.SetField(Field::ImportedCard, DigestOf(contact));
+            else
                 status = importer.Add(std::move(contact));
-            }
             return bool(status);
         });
         return status ? importer.Finish() : status;
