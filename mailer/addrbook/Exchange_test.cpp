@@ -283,6 +283,21 @@ TEST_F(Exchange, TablesAndLdifOfOtherProgramsKeepACorrectedAddress) {
         EXPECT_EQ(each->GetField(Field::Addresses), "new@x.org\r\n");
 }
 
+TEST_F(Exchange, AContactWithoutANameGetsThatOfItsCard) {
+    ASSERT_TRUE(book_->AddItem(TAddressItem({}, "family@x.org")));
+    const std::string cards =
+        "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:family@x.org\nTEL;CELL:1\nEND:VCARD\n"
+        "BEGIN:VCARD\nFN:Bob Lee\nEMAIL:family@x.org\nEND:VCARD\n"
+        "BEGIN:VCARD\nEMAIL:family@x.org\nTEL;CELL:2\nEND:VCARD\n";
+    for (int i = 0; i < 2; ++i) {
+        Cards(book_, cards);
+        ASSERT_EQ(ContactsOf(book_).size(), 3u);
+        EXPECT_EQ(ContactsOf(book_)[0]->DisplayName(), "Ann Lee");
+        EXPECT_EQ(ContactsOf(book_)[0]->Text(Field::LastName), "Lee");
+        EXPECT_EQ(ContactsOf(book_)[0]->Text(Field::Mobile), "1");
+    }
+}
+
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {
     TAddressItem earlier("Ann", {});
     earlier.SetField(Field::Addresses, "Ann Lee <ann@x.org>");

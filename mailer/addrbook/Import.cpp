@@ -64,6 +64,7 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         {ForwardTemplate, ForwardTemplateUtf7},
     };
     TAddressItem contact = stored;
+    if (stored.DisplayName().empty()) contact.SetFullName(card.DisplayName());
     for (int filled : FilledFields(card)) {
         std::vector<int> codes{filled};
         for (const std::vector<int>& whole : kWholes)
@@ -299,9 +300,14 @@ private:
     }
 
     EntryId FindMatch(const TAddressItem& contact) const {
-        for (const ContactPtr& candidate : edit_.Contents().FindByAddress(contact.GetDefaultAddress()))
+        EntryId unnamed = kNoEntry; // a contact that has only its address, such as that of a typed recipient
+        for (const ContactPtr& candidate : edit_.Contents().FindByAddress(contact.GetDefaultAddress())) {
             if (candidate->DisplayName() == contact.DisplayName()) return candidate->id;
-        return kNoEntry;
+            if (format_ == Format::VCard && candidate->DisplayName().empty() &&
+                FilledFields(*candidate).empty())
+                unnamed = candidate->id;
+        }
+        return unnamed;
     }
 
     void Attach(TAddressItem& contact, std::string_view store, const std::vector<std::string>& certificates) {
