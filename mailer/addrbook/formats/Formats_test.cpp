@@ -236,11 +236,11 @@ TEST(VCard, AnEditLeavesOtherPropertiesAsTheyAre) {
     const TvCard card = CardsOf(text).at(0);
     TAddressItem edited = card.ToItem(kNow);
     EXPECT_EQ(EditVCard(card, edited), text);
-    edited.SetField(Field::Mobile, "3, ext. 5, 2");
+    edited.SetField(Field::Mobile, "3, ext. 5, \u202A2");
     edited.SetField(Field::Notes, "é,\r\nb");
     EXPECT_EQ(EditVCard(card, edited),
               ReplaceAll(ReplaceAll(text, "CELL:1\nTEL;TYPE=CELL:2\n",
-                                    "CELL,VOICE:3\\, ext. 5\r\nTEL;TYPE=CELL,VOICE:2\r\n"),
+                                    "CELL,VOICE:3\\, ext. 5\r\nTEL;TYPE=CELL,VOICE:\u202A2\r\n"),
                          "END:", "NOTE:é\\,\\nb\r\nEND:"));
 }
 

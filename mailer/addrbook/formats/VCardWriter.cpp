@@ -173,15 +173,15 @@ std::string Nickname(const std::string& handle, Syntax syntax) {
 }
 
 // Each number gets a property of its own, because phones could not dial several in one. "030 123, ext. 5" is
-// one number.
+// one number. Numbers that were copied on a phone may begin with an invisible mark.
 std::string PhoneNumbers(std::string_view name, std::string_view numbers, Syntax syntax) {
-    const auto beginsNumber = [&](std::size_t at) {
-        return at >= numbers.size() || IsDigit(numbers[at]) || numbers[at] == '+' || numbers[at] == '(';
+    const auto isExtension = [&](std::size_t at) {
+        return at < numbers.size() && (IsAsciiLetter(numbers[at]) || numbers[at] == '#');
     };
     std::string lines;
     while (!numbers.empty()) {
         std::size_t end = numbers.find(kPhoneSeparator);
-        while (end != numbers.npos && !beginsNumber(end + kPhoneSeparator.size()))
+        while (end != numbers.npos && isExtension(end + kPhoneSeparator.size()))
             end = numbers.find(kPhoneSeparator, end + 1);
         end = std::min(end, numbers.size());
         lines += Property(name, {std::string(numbers.substr(0, end))}, syntax);
