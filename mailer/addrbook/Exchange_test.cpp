@@ -266,6 +266,38 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     EXPECT_TRUE(people().contains("Bob <family@x.org> 4"));
 }
 
+TEST_F(Exchange, AContactKnowsAllItsCards) {
+    // The phone has two of them. Each import is that of a new file.
+    const auto import = [this](const std::string& mobile, std::chrono::hours age = {}) {
+        const std::string card = "BEGIN:VCARD\nFN:Ann\nEMAIL:ann@x.org\nTEL;CELL:" + mobile;
+        Cards(book_, card + "\nEND:VCARD\n" + card + "\nNOTE:note\nEND:VCARD\n",
+              {.written = test_.clock.NowSeconds() - age});
+        test_.clock.Advance(std::chrono::hours(24));
+        return ContactsOf(book_).at(0)->Text(Field::Mobile);
+    };
+    const auto correct = [this](int code, const char* text) {
+        const Contact before = ContactsOf(book_).at(0);
+        TAddressItem after = *before.item;
+        after.SetField(code, text);
+        ASSERT_TRUE(book_->Update(*before.item, after));
+        test_.clock.Advance(std::chrono::hours(24));
+    };
+    TAddressItem contact("Ann", "ann@x.org");
+    contact.SetField(Field::Mobile, "0");
+    contact.SetField(Field::Notes, "mine");
+    ASSERT_TRUE(book_->AddItem(contact));
+    test_.clock.Advance(std::chrono::hours(24));
+    EXPECT_EQ(import("1", std::chrono::hours(99)), "0");
+    EXPECT_EQ(import("2", std::chrono::hours(36)), "2"); // It is newer than the contact.
+    correct(Field::Mobile, "22");
+    EXPECT_EQ(import("2"), "22");
+    EXPECT_EQ(import("1"), "22");
+    EXPECT_EQ(import("3"), "3");
+    correct(Field::Email, "new@x.org");
+    import("3");
+    EXPECT_EQ(ContactsOf(book_).size(), 1u);
+}
+
 TEST_F(Exchange, TablesAndLdifOfOtherProgramsKeepACorrectedAddress) {
     const auto import = [this] {
         ASSERT_TRUE(ImportContacts({TAddressItem("Ann", "ann@x.org")}, *book_));

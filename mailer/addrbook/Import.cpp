@@ -83,6 +83,11 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
     for (const std::string& address : card.Addresses())
         if (!has(contact, address)) contact.AddAddress(address);
     if (isNewer && has(card, stored.GetDefaultAddress())) contact.SetDefaultAddress(card.GetDefaultAddress());
+    // A phone may have several cards of one person, and the file of an earlier one may be imported again.
+    constexpr std::size_t kMostCards = 8, kDigestSize = 45;
+    const std::string &known = stored.Text(ImportedCard), &digest = card.Text(ImportedCard);
+    if (known.find(digest) == known.npos)
+        contact.SetField(ImportedCard, (digest + " " + known).substr(0, kMostCards * kDigestSize));
     return contact;
 }
 
@@ -104,8 +109,8 @@ public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
         : edit_(edit), options_(options), format_(format), report_(report) {
         for (const ContactPtr& contact : edit.Contents().Contacts())
-            if (const std::string& digest = contact->Text(Field::ImportedCard); !digest.empty())
-                imported_.emplace(digest, contact->id);
+            for (const std::string_view digest : Split(contact->Text(Field::ImportedCard), ' '))
+                if (!digest.empty()) imported_.emplace(digest, contact->id);
     }
 
     bool IsRestore() const { return options_.isRestore; }
@@ -205,7 +210,8 @@ private:
         TAddressItem& contact = record.contact;
         const std::string digest = contact.Text(Field::ImportedCard);
         const auto isOfCard = [&](const ContactPtr& stored) {
-            return stored && !digest.empty() && stored->Text(Field::ImportedCard) == digest;
+            return stored && !digest.empty() &&
+                   stored->Text(Field::ImportedCard).find(digest) != std::string::npos;
         };
         ContactPtr match = edit_.Contents().FindItem(id);
         // The user may have corrected the name or the address.
@@ -345,6 +351,12 @@ private:
             else
                 report_.failedCertificates += certificates.size();
         }
+        // If only the card is new, the contact stays as old as it is, because a newer card may follow.
+        TAddressItem rest = contact;
+        rest.SetField(ImportedCard, stored.Text(ImportedCard));
+        if (!isNewer && !contact.photo.pending && !contact.certificate.pending &&
+            Serialize(rest) == Serialize(stored))
+            time = stored.modified;
         const auto updated = edit_.Update(stored, contact, time);
         return updated ? Status() : updated.error();
     }
