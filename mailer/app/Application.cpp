@@ -539,9 +539,9 @@ Status Application::AcquireInstanceLock() {
     }
     const auto entered = instance_->Enter(lines);
     if (!entered) return entered.error();
-    if (*entered == SingleInstance::Outcome::GivenUp) {
+    if (*entered == SingleInstance::Outcome::Failed) {
         std::fprintf(stderr, "%s\n",
-                     FormatText(NamedText::StartGivenUp, SingleInstance::kLongestWait.count()).c_str());
+                     FormatText(NamedText::StartNotCarriedOut, SingleInstance::kLongestWait.count()).c_str());
         endCode_ = 1;
     }
     if (*entered != SingleInstance::Outcome::First) return Error(ErrorKind::Cancelled, "handed over");

@@ -79,7 +79,7 @@ void CommandLineQueue::RunNext() {
     worker_ =
         platform::Thread("switch", [this, work = std::exchange(continuation_, {})](std::stop_token stop) {
             const Status done = Guarded([&] { return work(stop); });
-            if (!done && stop.stop_requested() && current_->caller) current_->caller->Drop();
+            if (!done && current_->caller) current_->caller->Fail(); // At the exit, the task may not run.
             mainQueue_.Post([this, result = done] {
                 if (!result) Fail(result.error());
                 FinishEntry();
@@ -127,9 +127,10 @@ Status CommandLineQueue::InsertBatch(std::string_view name) {
 void CommandLineQueue::Abort() {
     worker_.RequestStop();
     for (const Entry& each : waiting_)
-        if (each.caller) each.caller->Drop(); // Its script may delete the files otherwise.
-    if (const std::size_t dropped = std::exchange(waiting_, {}).size(); dropped > 0)
-        Fail(Error(FormatText(NamedText::SwitchesNotRun, dropped)));
+        if (each.caller) each.caller->Fail();
+    const std::size_t dropped = std::exchange(waiting_, {}).size();
+    // The running parameter may still succeed, so this is no failure of it.
+    if (handlers_ && dropped > 0) handlers_->failed(Error(FormatText(NamedText::SwitchesNotRun, dropped)));
 }
 
 void CommandLineQueue::StopThreads() {
@@ -146,6 +147,7 @@ fs::path CommandLineQueue::ResolvePath(std::string_view name) const {
 }
 
 void CommandLineQueue::Fail(const Error& error) {
+    if (current_ && current_->caller) current_->caller->Fail();
     if (handlers_ && error.kind != ErrorKind::Cancelled) handlers_->failed(error);
 }
 

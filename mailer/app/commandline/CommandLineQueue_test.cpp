@@ -69,21 +69,38 @@ TEST_F(CommandLineTest, FinishesWhatWasTakenBackTooLate) {
 }
 
 // A script may delete the files that it has had imported.
-TEST_F(CommandLineTest, TellsTheCallerIfTheProgramEndsBeforeAllHaveRun) {
-    for (const std::vector<std::string>& lines : {std::vector<std::string>{"/EXIT"}, {"/EXIT", "/B"}}) {
+TEST_F(CommandLineTest, TellsTheCallerWhetherAllHaveRun) {
+    const std::pair<std::vector<std::string>, char> cases[] = {
+        {{"/EXIT"}, '.'}, {{"/EXIT", "/B"}, '-'}, {{"/FAIL", "/B"}, '-'}, {{"/SLOW"}, '-'}};
+    for (const auto& [lines, expected] : cases) {
         int sockets[2];
         ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets), 0);
         const platform::FileDescriptor other(sockets[1]);
-        CommandLineQueue queue(main.Queue());
-        queue.Add(lines, folder.Path(), CommandLineQueue::Origin::OtherStart,
-                  std::make_shared<Caller>(sockets[0]));
-        queue.Start({.runSwitch = [&](auto) { queue.Abort(); },
-                     .takeFiles = {},
-                     .failed = [](auto&) {},
-                     .emptied = [] {}});
-        ASSERT_TRUE(QTest::qWaitFor([&] { return !queue.IsBusy(); }, 60'000));
-        char answer;
-        EXPECT_EQ(::recv(other.Get(), &answer, 1, 0), std::ssize(lines) - 1);
+        std::atomic<bool> isSlow = false;
+        const auto beSlow = [&](std::stop_token stop) -> Status {
+            isSlow = true;
+            while (!stop.stop_requested()) std::this_thread::yield();
+            return Error(ErrorKind::Cancelled, {});
+        };
+        {
+            CommandLineQueue queue(main.Queue());
+            queue.Add(lines, folder.Path(), CommandLineQueue::Origin::OtherStart,
+                      std::make_shared<Caller>(sockets[0]));
+            queue.Start({.runSwitch =
+                             [&](std::string_view line) {
+                                 if (line == "/EXIT") queue.Abort();
+                                 if (line == "/FAIL") queue.Fail(Error("failed"));
+                                 if (line == "/SLOW") queue.Continue(beSlow);
+                             },
+                         .takeFiles = {},
+                         .failed = [](auto&) {},
+                         .emptied = [] {}});
+            ASSERT_TRUE(QTest::qWaitFor([&] { return !queue.IsBusy() || isSlow; }, 60'000));
+            queue.StopThreads();
+        }
+        char answer = 0;
+        EXPECT_EQ(::recv(other.Get(), &answer, 1, 0), 1);
+        EXPECT_EQ(answer, expected) << lines[0];
     }
 }
 

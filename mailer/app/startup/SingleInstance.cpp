@@ -25,7 +25,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char kTaken = '+', kGivenUp = '-'; // Either side may give up.
+constexpr char kTaken = '+', kReports = 'r'; // The second one announces the outcome.
+constexpr char kDone = '.', kGivenUp = '-';  // Either side may give up.
 
 // The total length, then each line with its own; nothing when they are too long.
 std::string Pack(const std::vector<std::string>& lines) {
@@ -67,15 +68,14 @@ bool UsesFiles(const std::vector<std::string>& lines) {
     });
 }
 
-// Returns false if the running program has ended before it began, or has not released the caller in time.
-bool WaitUntilReleased(int socket) {
+// Returns whether the running program has carried out the lines. It may also fail, crash, or need too long.
+bool WaitUntilDone(int socket) {
+    std::string answer;
+    // After an update, an earlier version may still be running. It reports nothing.
+    if (!ReceiveExactly(socket, answer, 1)) return true;
     constexpr timeval kLimit{std::chrono::seconds(SingleInstance::kLongestWait).count(), 0};
     ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &kLimit, sizeof kLimit);
-    char next;
-    ssize_t got;
-    do got = ::recv(socket, &next, 1, 0);
-    while (got < 0 && errno == EINTR);
-    return got == 0 || (got < 0 && errno != EAGAIN && errno != EWOULDBLOCK);
+    return ReceiveExactly(socket, answer, 1) && answer[0] == kDone;
 }
 
 // Many computers have the same name, such as "localhost", so a checksum of the machine's id follows.
@@ -96,7 +96,7 @@ bool IsSameComputer(std::string_view one, std::string_view other) {
 }
 
 Caller::~Caller() {
-    if (!hasBegun_) SendAll(socket_, {&kGivenUp, 1});
+    SendAll(socket_, {hasBegun_ && !hasFailed_ ? &kDone : &kGivenUp, 1});
     ::close(socket_);
 }
 
@@ -174,11 +174,11 @@ std::optional<SingleInstance::Outcome> SingleInstance::HandOver(const std::vecto
     const bool taken = ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
                        IsThisUser(socket) && SendAll(socket, message) && ReceiveExactly(socket, answer, 1) &&
                        answer[0] == kTaken;
-    const bool isDone = !taken || !UsesFiles(lines) || WaitUntilReleased(socket);
+    const bool isDone = !taken || !UsesFiles(lines) || WaitUntilDone(socket);
     if (!isDone) SendAll(socket, {&kGivenUp, 1});
     ::close(socket);
     if (!taken) return std::nullopt;
-    return isDone ? Outcome::HandedOver : Outcome::GivenUp;
+    return isDone ? Outcome::HandedOver : Outcome::Failed;
 }
 
 Status SingleInstance::Listen(Receiver receiver) {
@@ -218,7 +218,8 @@ void SingleInstance::Serve(std::stop_token stop) {
         std::vector<std::string> lines;
         if (IsThisUser(socket) && ReceiveLines(socket, lines) && IsWaiting(socket)) {
             receiver_(std::move(lines), caller);
-            SendAll(socket, {&kTaken, 1});
+            constexpr char kAnswer[] = {kTaken, kReports};
+            SendAll(socket, {kAnswer, sizeof kAnswer});
         }
     }
 }

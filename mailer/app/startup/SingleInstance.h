@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -18,19 +19,20 @@ namespace mailer {
 class Caller {
 public:
     explicit Caller(int socket) : socket_(socket) {}
-    ~Caller(); // reports a failure if nothing has begun, or after Drop()
+    ~Caller(); // reports success if its lines have begun and Fail() was not called
     Caller(const Caller&) = delete;
     Caller& operator=(const Caller&) = delete;
 
     // Call this before each of its lines. Returns false if it had stopped waiting before the first one: then
     // it has reported a failure, and a script may have changed the files.
     bool Begin();
-    // Call this if some of its lines are not carried out to the end, so that it reports a failure.
-    void Drop() { hasBegun_ = false; }
+    // Call this if one of its lines fails or is dropped. Any thread.
+    void Fail() { hasFailed_ = true; }
 
 private:
     const int socket_;
     bool hasBegun_ = false;
+    std::atomic<bool> hasFailed_ = false;
 };
 
 // Ensures one running program per data folder. The first instance holds a lock in the folder until its last
@@ -46,7 +48,7 @@ public:
     enum class Outcome {
         First,      // this instance continues and holds the lock
         HandedOver, // the lines reached the running program
-        GivenUp,    // they did, but it has not finished them, and drops them unless it has begun
+        Failed,     // they did, but it has not carried all of them out in time, and drops those not begun
     };
 
     explicit SingleInstance(const std::filesystem::path& dataFolder);

@@ -207,7 +207,36 @@ TEST(SingleInstance, EndsOnlyWhenTheFilesHaveBeenTaken) {
     received = {}; // The program ends while it asks for the master password.
     done = std::async(std::launch::async, [&] { return *second.Enter({"/IMPORTIN=letter.eml"}); });
     received.get_future().get().reset();
-    EXPECT_EQ(done.get(), SingleInstance::Outcome::GivenUp);
+    EXPECT_EQ(done.get(), SingleInstance::Outcome::Failed);
+}
+
+// A script may delete the files if the running program has imported them.
+TEST(SingleInstance, KnowsWhetherTheLinesWereCarriedOut) {
+    using Outcome = SingleInstance::Outcome;
+    const std::pair<std::string_view, Outcome> cases[] = {{"+r.", Outcome::HandedOver},
+                                                          {"+r-", Outcome::Failed},
+                                                          {"+r", Outcome::Failed},     // It was killed.
+                                                          {"+", Outcome::HandedOver}}; // an earlier version
+    const TestFolder folder;
+    ::setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    SingleInstance first(folder / "MAIL"), second(folder / "MAIL");
+    sockaddr_un address;
+    ASSERT_TRUE(MakeAddress(SocketFileOf(folder / "MAIL"), address));
+    ::unsetenv("XDG_RUNTIME_DIR");
+    ASSERT_EQ(*first.Enter({}), Outcome::First);
+    const platform::FileDescriptor listener(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(::bind(listener.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(::listen(listener.Get(), 1), 0);
+    for (const auto& [answer, outcome] : cases) {
+        auto done = std::async(std::launch::async, [&] { return *second.Enter({"/IMPORTIN=letter.eml"}); });
+        {
+            const platform::FileDescriptor socket(::accept(listener.Get(), nullptr, nullptr));
+            char lines[100];
+            EXPECT_GT(::recv(socket.Get(), lines, sizeof lines, 0), 0);
+            EXPECT_TRUE(SendAll(socket.Get(), answer));
+        }
+        EXPECT_EQ(done.get(), outcome) << answer;
+    }
 }
 
 TEST(SingleInstance, RemembersTheComputerThatUsesTheFolder) {
