@@ -315,18 +315,30 @@ TEST_F(Exchange, TablesAndLdifOfOtherProgramsKeepACorrectedAddress) {
         EXPECT_EQ(each->GetField(Field::Addresses), "new@x.org\r\n");
 }
 
-TEST_F(Exchange, AContactWithoutANameGetsThatOfItsCard) {
-    ASSERT_TRUE(book_->AddItem(TAddressItem({}, "family@x.org")));
+TEST_F(Exchange, AContactThatHasOnlyAnAddressBecomesThePersonOfItsCard) {
     const std::string cards =
-        "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:family@x.org\nTEL;CELL:1\nEND:VCARD\n"
+        "BEGIN:VCARD\nFN:Ann Lee\nN:Lee;Ann;;Dr.\nEMAIL:family@x.org\nTEL;CELL:1\nEND:VCARD\n"
         "BEGIN:VCARD\nFN:Bob Lee\nEMAIL:family@x.org\nEND:VCARD\n"
         "BEGIN:VCARD\nEMAIL:family@x.org\nTEL;CELL:2\nEND:VCARD\n";
-    for (int i = 0; i < 2; ++i) {
-        Cards(book_, cards);
-        ASSERT_EQ(ContactsOf(book_).size(), 3u);
-        EXPECT_EQ(ContactsOf(book_)[0]->DisplayName(), "Ann Lee");
-        EXPECT_EQ(ContactsOf(book_)[0]->Text(Field::LastName), "Lee");
-        EXPECT_EQ(ContactsOf(book_)[0]->Text(Field::Mobile), "1");
+    const struct {
+        const char *before, *after;
+    } names[] = {{"", "Ann Lee"},
+                 {"family", "Ann Lee"},
+                 {"family@x.org", "Ann Lee"},
+                 {"Lee, Ann", "Lee, Ann"},
+                 {"Family", nullptr}}; // given by the user
+    for (const auto& [before, after] : names) {
+        const BookPtr book = NewBook();
+        ASSERT_TRUE(book->AddItem(TAddressItem(before, "family@x.org")));
+        test_.clock.Advance(std::chrono::hours(1));
+        for (const int age : {2, 0}) {
+            Cards(book, cards, {.written = test_.clock.NowSeconds() - std::chrono::hours(age)});
+            ASSERT_EQ(ContactsOf(book).size(), after ? 3u : 4u);
+            const Contact first = ContactsOf(book)[0];
+            EXPECT_EQ(first->DisplayName(), after ? after : before);
+            EXPECT_EQ(first->Text(Field::FirstName), after ? "Ann" : before);
+            EXPECT_EQ(first->Text(Field::Mobile), after ? "1" : "");
+        }
     }
 }
 

@@ -43,6 +43,21 @@ std::vector<int> FilledFields(const TAddressItem& card) {
     return codes;
 }
 
+// Returns whether the contact has no name, or only the one that was made of its address.
+bool IsUnnamed(const TAddressItem& contact) {
+    const std::string &name = contact.DisplayName(), address = contact.GetDefaultAddress();
+    return name.empty() || name == address || name == address.substr(0, address.rfind('@'));
+}
+
+// Returns whether a contact that has the card's address has nothing else, such as one that was made of a
+// message. There, the name may be missing, or written as "Lee, Ann".
+bool IsMadeOfAddress(const TAddressItem& stored, const TAddressItem& card) {
+    const auto fullName = [](const TAddressItem& item) {
+        return TAddressItem(item.DisplayName(), {}).GetFullName();
+    };
+    return FilledFields(stored).empty() && (IsUnnamed(stored) || fullName(stored) == fullName(card));
+}
+
 // Returns a text by which the same card is recognised when it is imported again.
 std::string DigestOf(const TAddressItem& card) {
     return crypto::Base64(
@@ -63,13 +78,16 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         {ReplyTemplate, ReplyTemplateUtf7},
         {ForwardTemplate, ForwardTemplateUtf7},
     };
-    TAddressItem contact = stored;
-    if (stored.DisplayName().empty()) contact.SetFullName(card.DisplayName());
+    TAddressItem before = stored;
+    if (FilledFields(stored).empty() && IsUnnamed(stored))
+        for (int code : {DisplayName, FirstName, MiddleName, LastName}) before.SetField(code, {});
+    TAddressItem contact = before;
+    if (before.DisplayName().empty()) contact.SetFullName(card.DisplayName());
     for (int filled : FilledFields(card)) {
         std::vector<int> codes{filled};
         for (const std::vector<int>& whole : kWholes)
             if (std::ranges::count(whole, filled) > 0) codes = whole;
-        if (isNewer || std::ranges::all_of(codes, [&](int code) { return stored.Text(code).empty(); }))
+        if (isNewer || std::ranges::all_of(codes, [&](int code) { return before.Text(code).empty(); }))
             for (int code : codes) contact.SetField(code, card.Text(code));
     }
     if (card.GetGender() != addrbook::Gender::None &&
@@ -306,14 +324,12 @@ private:
     }
 
     EntryId FindMatch(const TAddressItem& contact) const {
-        EntryId unnamed = kNoEntry; // a contact that has only its address, such as that of a typed recipient
+        EntryId likely = kNoEntry;
         for (const ContactPtr& candidate : edit_.Contents().FindByAddress(contact.GetDefaultAddress())) {
             if (candidate->DisplayName() == contact.DisplayName()) return candidate->id;
-            if (format_ == Format::VCard && candidate->DisplayName().empty() &&
-                FilledFields(*candidate).empty())
-                unnamed = candidate->id;
+            if (format_ == Format::VCard && IsMadeOfAddress(*candidate, contact)) likely = candidate->id;
         }
-        return unnamed;
+        return likely;
     }
 
     void Attach(TAddressItem& contact, std::string_view store, const std::vector<std::string>& certificates) {
