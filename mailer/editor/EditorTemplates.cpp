@@ -115,7 +115,8 @@ std::string EditorTemplates::ChooseTemplate() {
 
 templates::TEditorTemplate::Applied EditorTemplates::Expand(std::string_view text, bool isFirst) {
     const QScopedValueRollback expanding(isExpanding_, true);
-    processor_.SetRichExtender(editor_.Body().IsHtml()
+    const bool isForwardMadePlain = wasHtml_ && !isInserting_ && setup_.kind == TemplateKind::Forward;
+    processor_.SetRichExtender(editor_.Body().IsHtml() || isForwardMadePlain
                                    ? std::make_unique<templates::TTemplateRichTextExtenderHtmlRtf>(true)
                                    : nullptr);
     templates::TEditorTemplate::Applied applied = processor_.Apply(text, isFirst);
@@ -234,14 +235,25 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     const templates::TEditorTemplate::Applied applied = Expand(appliedTemplate_, isFirst);
     if (!isFirst) DropFilesOfEarlierTemplate();
     if (!setup_.body)
-        editor_.Body().LoadFromTemplate(applied);
+        LoadText(applied);
     else if (isFirst)
         editor_.Body().SetText(QString::fromStdString(*setup_.body));
     appliedRevision_ = editor_.GetRevision();
     if (!setup_.body) NoteSignature();
     editor_.DetachInlinePictures();
     FollowAskedKind();
+    wasHtml_ |= editor_.Body().IsHtml();
     return applied.focus;
+}
+
+void EditorTemplates::LoadText(const templates::TEditorTemplate::Applied& applied) {
+    TEditCtl& body = editor_.Body();
+    const bool hasHtml = !applied.richParts.empty() || html::IsHtmlDocumentText(applied.text);
+    if (body.IsHtml() || !wasHtml_ || !hasHtml) return body.LoadFromTemplate(applied);
+    // The user has made it plain, and only the conversion by an HTML editor names where its links lead.
+    const std::unique_ptr<TEditCtl> html = editor_.CreateControl(EditorKind::HtmlAndPlain);
+    html->LoadFromTemplate(applied);
+    body.TakeContentFrom(*html);
 }
 
 void EditorTemplates::FollowAskedKind() {

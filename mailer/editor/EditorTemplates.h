@@ -71,6 +71,7 @@ private:
     void FollowSignature(TUser& earlier);
     templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);
     std::optional<std::string> Apply(bool isFirst);
+    void LoadText(const templates::TEditorTemplate::Applied& applied);
     void FollowAskedKind();
     void TakeOriginalParts();
     void DropFilesOfEarlierTemplate();
@@ -121,6 +122,7 @@ private:
     std::optional<std::string> chosenLanguages_; // by the last template, also by an inserted one
     int askedKind_ = 0;
     std::optional<EditorKind> ownKind_; // before a template has asked for another one
+    bool wasHtml_ = false;              // when the template was last applied, or before
     bool isExpanding_ = false, isRepeating_ = false, isInserting_ = false;
     CommandRunner<EditorTemplates> runner_;
     const QuickTemplateKeys keys_;

@@ -1719,6 +1719,21 @@ TEST_F(MessageEditor, WhoChangesToPlainTextKeepsTheAddressesOfLinksAndTheCaret) 
         }
 }
 
+TEST_F(MessageEditor, AForwardThatIsMadePlainAtOnceKeepsTheAddressesOfItsLinks) {
+    const MessageId letter = Receive(
+        "From: bob@x.org\r\nContent-Type: text/html\r\n\r\nPlease <a href='https://x.test/a'>register</a>.");
+    TMsgEditor& forward = Respond(Response::ForwardAsText, {letter});
+    const auto text = [&] { return forward.Body().GetContent().parts.back().text; };
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::PlainRichText}) {
+        forward.ChangeEditorType(EditorKind::HtmlAndPlain);
+        EXPECT_THAT(text(), testing::AllOf(HasSubstr("https://x.test/a"), Not(HasSubstr("&lt;https:"))));
+        forward.ChangeEditorType(kind);
+        EXPECT_THAT(text(), HasSubstr("Please register <https://x.test/a>."));
+        forward.Templates().ApplyAgain(); // as for another recipient
+        EXPECT_THAT(text(), HasSubstr("Please register <https://x.test/a>."));
+    }
+}
+
 TEST_F(MessageEditor, AsksBeforeSendingWithoutAPictureOfTheTemplate) {
     TMsgEditor& editor =
         Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "/etc/passwd"}},
