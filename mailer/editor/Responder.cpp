@@ -516,10 +516,13 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
         std::move(claim));
     Present(*editor);
-    if (!MayHaveArrived(entry->record)) return;
     const std::string memo = entry->Memo();
-    const QString warning =
-        HasSendNote(memo) ? QString::fromStdString(GetSendNotes(memo)) : Lng(NamedText::EdMayHaveArrived);
+    const QString notes = QString::fromStdString(GetSendNotes(memo));
+    if (!MayHaveArrived(entry->record)) {
+        if (HasSendNote(memo)) editor->ShowNotice(notes);
+        return;
+    }
+    const QString warning = HasSendNote(memo) ? notes : Lng(NamedText::EdMayHaveArrived);
     WarnInNewEditor(*editor, [&] { ShowMessage(editor, warning, PromptIcon::Warning); });
 }
 

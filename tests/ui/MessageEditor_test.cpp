@@ -1219,6 +1219,24 @@ TEST_F(MessageEditor, AsksBeforeSendingOnceMoreWhatMayHaveArrived) {
     EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
 }
 
+// A box would leave the editor behind the main window.
+TEST_F(MessageEditor, ADecryptedCopyThatWasNotSentOpensWithTheReason) {
+    const net::testing::ScriptedServer server("S: 220 ready\nC: EHLO\nS: 250 ok\nC: *\nS: 221 bye\n");
+    account->Set(AccountProperty::SmtpHost, "127.0.0.1");
+    account->Set(AccountProperty::SmtpPort, server.Port());
+    account->Set(AccountProperty::SendConnection, 0);
+    NewMessage copy = NewMessage::FromBytes(
+        "X-Jox-Decrypted: OpenPGP\r\nFrom: ann@mail.test\r\n"
+        "To: bob@mail.test\r\nSubject: s\r\n\r\ntext\r\n");
+    copy.isOurs = true;
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{copy}));
+    TakeNotices();
+    ASSERT_TRUE(services->interfaces.Find<MailService>()->Transfer().Send(*account));
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open()[0]).empty(); }));
+    EXPECT_THAT(NoticeIn(*Open()[0]), HasSubstr("must be signed/encrypted"));
+    EXPECT_THAT(TakeNotices(), IsEmpty());
+}
+
 TEST_F(MessageEditor, SendingLaterWithoutATimeToComeSendsNothing) {
     TMsgEditor& editor = Compose();
     WhenOpen("FmMessageDelay", [](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });

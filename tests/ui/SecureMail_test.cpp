@@ -899,7 +899,6 @@ TEST_F(SecureMailWindows, TheOutboxKeepsWhatLacksTheProtectionThatARecipientDema
     services->interfaces.Find<editor::EditorHooks>()->getRecipientSecurity = [](std::string_view) {
         return editor::RecipientSecurity::Encrypt;
     };
-    steps.Yes();
     program.Window().Commands().FindProperty("AccountSendCheckAll"_id)->Fire();
     ASSERT_TRUE(Soon([&] { return Editor() && !HasBusyJobs(services->connections); }));
     EXPECT_THAT(RawIn(Folders().Outbox()), SizeIs(1));

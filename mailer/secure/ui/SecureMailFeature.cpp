@@ -1,7 +1,6 @@
 #include "secure/ui/SecureMailFeature.h"
 
 #include "addrbook/AddressBooks.h"
-#include "core/Log.h"
 #include "core/Texts.h"
 #include "editor/EditorFeature.h"
 #include "net/ui/MailService.h"
@@ -132,9 +131,9 @@ void SecureMailFeature::ServeSending() {
             return hooks.getRecipientSecurity ? hooks.getRecipientSecurity(address) : 0u;
         };
     service.Context().needsProtection = [&services = services_](std::uint32_t folder, MessageNumber number) {
+        // The editor shows why the message was not sent. A box would bring the main window in front of it.
         services.mainQueue.Post([&services, message = MessageId{folder, number}] {
             services.interfaces.Get<MessageEditors>().Respond(MessageEditors::Response::Edit, {message}, {});
-            TellUser(GetLng(Text::ThisMessageMustBeSigned));
         });
     };
     service.Questions().rootsForMail = [this] { return mail_.Smime().Sources().RootAuthorities(); };
