@@ -154,6 +154,10 @@ TEST(DateFields, TakeAWholeDateWhereverTheUserHasClicked) {
         {"AP h:mm", "9:30:15", "PM 9:30"},
         {"yyyy. MM. dd.", "2027. 02. 05.", "2027. 02. 05."},
         {"d. M. yyyy.", "5. 2. 2027.", "5. 2. 2027."},
+        {"d MMM yyyy", "05.02.2027", "5 Feb 2027"},
+        {"d MMM yyyy", "31.12.27", "31 Dec 2027"},
+        {"yyyy-MM-dd", "05.02.2027", "2027-02-05"},
+        {"dd.MM.yyyy", "2027-02-15", "15.02.2027"},
     };
     for (const auto& c : cases)
         for (int section = 0; section < (c.format[0] == 'H' ? 2 : 3); ++section) {

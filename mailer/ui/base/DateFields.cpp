@@ -77,6 +77,29 @@ private:
         return true;
     }
 
+    // Where the field shows the month's name, Qt ignores the digits of its number. Returns true if the field
+    // must not get the last one.
+    bool TakeMonth(QDateTimeEdit& field, const QString& digits) {
+        if (field.currentSection() != QDateTimeEdit::MonthSection || !field.displayFormat().contains("MMM"))
+            return false;
+        const QDate date = field.date(), first(date.year(), digits.toInt(), 1);
+        if (first.isValid()) field.setDate(first.addDays(std::min(date.day(), first.daysInMonth()) - 1));
+        field.setSelectedSection(field.sectionAt(section_ + (digits.size() == 2)));
+        return true;
+    }
+
+    // Takes a whole date with the year at the other end than in the field, such as "05.02.2027" where years
+    // come first. Returns false if nothing like that has been typed.
+    bool TakeOtherOrder(QDateTimeEdit& field) {
+        static const QRegularExpression kSeparator("\\D+");
+        const char* const other = field.displayFormat().startsWith(u'y') ? "d.M.yyyy" : "yyyy.M.d";
+        const QDate date = QDate::fromString(QString(typed_).replace(kSeparator, "."), other);
+        if (!date.isValid()) return false;
+        typedDay_.clear();
+        field.setDate(date);
+        return true;
+    }
+
     void RestoreDay(QDateTimeEdit& field) {
         const QDate date = field.date();
         const int day = std::min(typedDay_.toInt(), date.daysInMonth());
@@ -152,6 +175,7 @@ private:
         }
         typed_ += text[0];
         if (lastKey.isPunct() && text[0].isSpace()) return true; // "5. 2. 2027"
+        if (isDigit && TakeOtherOrder(field)) return true;
         if (isDigit && isPastEnd_) {
             BeginAgain(field);
             return true;
@@ -159,6 +183,8 @@ private:
         if (text[0].isPunct() && lastKey.isDigit() && section - hasAdvanced >= last && firstSection_ > first)
             return isPastEnd_ = true;
         if (isDigit && TakeDay(field, text, hasAdvanced)) return true;
+        if (isDigit && TakeMonth(field, lastKey.isDigit() && !hasAdvanced ? lastKey + text : text))
+            return true;
         if (!isDigit)
             CompleteYear(field, year);
         else if (field.currentSection() == QDateTimeEdit::YearSection && year.size() == 1 &&
