@@ -173,11 +173,18 @@ Ref<TUser> Responder::UsableAccount(Ref<TUser> wanted) const {
 }
 
 void Responder::Present(TMsgEditor& editor) {
+    editor.Storing().TakeSavedState();
+    // Recipients that are typed without seeing what the program proposes may be wrong.
+    const bool isAnswer = editor.focusWidget() == &editor.Body().GetControl();
+    if (WriteFinishedText(editor, isAnswer)) {
+        if (editor.Storing().Session().IsBusy() || editor.IsFinished()) return;
+        editor.ShowNotice(Lng(NamedText::EdOpensLate));
+        return editor.ComeBack();
+    }
     const bool isWriting = std::ranges::any_of(
         feature_.OpenEditorList(), [](const auto& other) { return other.window->isActiveWindow(); });
     const auto* panes = services_.interfaces.Find<QuickReplyPanes>();
     if (!lookup_.WasSlow() || (!isWriting && !(panes && panes->HasUnsent()))) return feature_.Present(editor);
-    editor.Storing().TakeSavedState();
     // The notice takes the focus, so that the rest of a quick reply does not go into this message.
     if (!isWriting) editor.ShowNotice(Lng(NamedText::EdOpensLate));
     editor.ComeBack();

@@ -2373,6 +2373,32 @@ TEST_F(MessageEditor, AnAnswerThatOpensLateTakesNoTextOfAQuickReply) {
     EXPECT_EQ(Open().back()->focusWidget()->objectName(), u"lNotice");
 }
 
+// The originals come from a slow server, and the user has already gone on.
+TEST_F(MessageEditor, AnswersThatAreFinishedBeforeTheyCanOpenLeaveByThemselves) {
+    MailServers servers;
+    UseServers(*account, servers);
+    program->Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return program->Window().isActiveWindow(); }));
+    const std::map<std::string, std::string> answers{{"eve@y.org", "Yes"}, {"max@y.org", "No"}};
+    for (const auto& [person, text] : answers) {
+        editors->Respond(Response::Reply, {Receive("From: " + person + "\r\nSubject: Hi\r\n\r\nWell?\r\n")},
+                         {});
+        // Unlike QTest::keyClick, this does not let the editor open meanwhile.
+        const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers, const QString& written) {
+            for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease})
+                qt_handleKeyEvent(program->Window().windowHandle(), type, key, modifiers, written, false);
+        };
+        for (const char key : text) press(QTest::asciiToKey(key), {}, QString(QLatin1Char(key)));
+        press(Qt::Key_Return, Qt::ControlModifier, {});
+    }
+    ASSERT_TRUE(Soon([&] { return MessagesIn(Folders().Sent()).size() == 2; }));
+    WaitForClose();
+    for (const Stored& message : MessagesIn(Folders().Sent())) {
+        const bool isForEve = message.raw.find("To: eve@y.org") != std::string::npos;
+        EXPECT_THAT(message.raw, HasSubstr(isForEve ? "Yes" : "No"));
+    }
+}
+
 TEST_F(MessageEditor, ACancelledForwardOpensNoEditorWhenItsServerAnswersAtLast) {
     std::atomic<int> copies = 0;
     std::atomic<bool> answers = false;

@@ -16,6 +16,7 @@
 #include <QPushButton>
 #include <QShortcut>
 #include <QSignalSpy>
+#include <QSlider>
 #include <QSplitter>
 #include <QStatusBar>
 #include <QTabWidget>
@@ -751,29 +752,61 @@ TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     EXPECT_EQ(search.text(), u"c");
 }
 
-// The user has finished the first answer before it could be shown, and is already writing the next one.
-TEST_F(Controls, WhatFollowsCtrlEnterDoesNotGoToTheNewWindow) {
+// The user has finished both answers before their windows could open.
+TEST_F(Controls, CtrlEnterFinishesAWindowThatIsNotOpenYet) {
     WindowInput::Install();
     TypingGuard::Install();
+    ShortcutMap shortcuts;
+    QSlider list;
+    QLineEdit mails[2];
+    int opened = 0, sent[2] = {};
+    shortcuts.Add(&list, KeyOf("Ctrl+Enter"), this, [&] { return ++opened > 0; });
+    ASSERT_TRUE(Activate(list));
+    int requests[2];
+    for (int i : {0, 1}) {
+        shortcuts.Add(&mails[i], KeyOf("Ctrl+Enter"), this, [&sent, i] { return ++sent[i] > 0; });
+        requests[i] = KeepKeys();
+        for (char key : std::string(i == 0 ? "ab" : "cd")) QTest::keyClick(list.windowHandle(), key);
+        for (int press : {1, 2}) {
+            SCOPED_TRACE(press);
+            QTest::keyClick(list.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
+        }
+        QTest::keyClick(list.windowHandle(), Qt::Key_Up); // The user has gone on.
+    }
+    EXPECT_EQ(list.value(), 2);
+    EXPECT_EQ(opened, 0) << "The second Ctrl+Enter was meant for the answer, too.";
+    for (int i : {1, 0}) {
+        mails[i].setFocus();
+        EXPECT_FALSE(WriteFinishedText(mails[i], true));
+        OfferKeptKeys(requests[i]);
+        EXPECT_TRUE(WriteFinishedText(mails[i], true));
+        EXPECT_EQ(mails[i].text(), i == 0 ? u"ab" : u"cd");
+        EXPECT_EQ(sent[i], 1);
+    }
+}
+
+// The key for a command is not written into the text, and the message would leave without its effect.
+TEST_F(Controls, CtrlEnterSendsNothingUnseenAfterOtherCommands) {
+    WindowInput::Install();
+    ShortcutMap shortcuts;
     QWidget list;
     QLineEdit mail;
+    int sent = 0;
+    shortcuts.Add(&mail, KeyOf("Ctrl+Enter"), this, [&] { return ++sent > 0; });
+    mail.setFocus();
     ASSERT_TRUE(Activate(list));
-    const int request = KeepKeys();
-    const auto press = [](const QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
-        QTest::keyClick(window.windowHandle(), key, modifiers);
-    };
-    press(list, Qt::Key_A);
-    press(list, Qt::Key_Return); // It accepts a proposed recipient, and the user goes on.
-    press(list, Qt::Key_B);
-    press(list, Qt::Key_Return, Qt::ControlModifier);
-    press(list, Qt::Key_C);
-    mail.show();
-    OfferKeptKeys(request);
-    PassKeysTo(mail);
-    press(list, Qt::Key_D);
-    ASSERT_TRUE(Activate(mail));
-    press(mail, Qt::Key_E);
-    EXPECT_EQ(mail.text(), u"ab");
+    for (const bool hasText : {true, false}) {
+        const int request = KeepKeys();
+        if (hasText) {
+            QTest::keyClick(list.windowHandle(), 'a');
+            QTest::keyClick(list.windowHandle(), Qt::Key_F, Qt::AltModifier);
+        }
+        QTest::keyClick(list.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
+        OfferKeptKeys(request);
+        EXPECT_TRUE(WriteFinishedText(mail, true));
+        EXPECT_EQ(mail.text(), u"a");
+        EXPECT_EQ(sent, 0);
+    }
 }
 
 // While the program is busy, a menu stays open, and the keys after the click are sent to it.

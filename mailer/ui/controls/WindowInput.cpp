@@ -56,6 +56,8 @@ quint64 TimeOf(const QKeyEvent& key) {
 
 bool WritesText(const QKeyEvent& key) { return !key.text().isEmpty() && key.text()[0].isPrint(); }
 
+bool IsSending(const QKeyEvent& key) { return IsReturn(key) && key.modifiers() & Qt::ControlModifier; }
+
 bool IsModifier(const QKeyEvent& key) {
     constexpr int kModifiers[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_AltGr};
     return std::ranges::find(kModifiers, key.key()) != std::end(kModifiers);
@@ -151,9 +153,6 @@ public:
     // The user has begun to write in this window, so Ctrl+Enter is meant for it, too.
     void NoteText() { hasText_ = true; }
 
-    // The keys that arrive in other windows meanwhile are meant for neither of them.
-    void DropKeys() { dropsKeys_ = true; }
-
     // Does nothing if another window is to get the focus since.
     void TakeFocus() {
         if (newest_ != this) return;
@@ -180,7 +179,7 @@ public:
         }
         if (isChoosing) newest_->keepsAsking_ = false; // It would take the focus from the chosen window.
         key.accept();
-        if (key.type() == QEvent::ShortcutOverride || newest_->dropsKeys_) return true;
+        if (key.type() == QEvent::ShortcutOverride) return true;
         const std::unique_ptr<QEvent> copy(key.clone());
         QWindow* target = newest_->window_.windowHandle();
         SetActive(*target); // Otherwise Tab would not lead from one field to the next.
@@ -213,7 +212,7 @@ private:
     QWidget& window_;
     Windows others_;
     QTimer end_;
-    bool hasInsisted_ = false, dropsKeys_ = false, keepsAsking_ = false, hasText_ = false;
+    bool hasInsisted_ = false, keepsAsking_ = false, hasText_ = false;
 };
 
 // The keys for a window that is still being prepared; see KeepKeys.
@@ -224,19 +223,21 @@ struct KeptKeys {
     QDeadlineTimer end;
     std::vector<std::unique_ptr<QEvent>> keys = {};
     bool isOffered = false; // See OfferKeptKeys.
+    bool hasText = false;
+    bool isFinished = false; // The last key is Ctrl+Enter. The next ones are for another window.
 };
-std::optional<KeptKeys> theKeptKeys;
+// All but the last are finished.
+std::vector<KeptKeys> theKeptKeys;
 
-// Returns whether the key is one of them.
-bool KeepKey(QWindow& window, QKeyEvent& key) {
-    if (IsModifier(key) || !AreKeysKept(window)) return false;
-    key.accept();
-    // The key that has asked for the window.
-    const bool isHeld = theKeptKeys->keys.empty() && (key.isAutoRepeat() || IsKeyRepeated());
-    if (key.type() != QEvent::KeyPress || isHeld) return true;
-    theKeptKeys->keys.emplace_back(key.clone());
-    TypingGuard::ContinueIn(window); // A dialog that comes up meanwhile must not get the rest.
-    return true;
+// The keys that the user has not finished belong to the last request.
+void DropUnfinishedKeys() { std::erase_if(theKeptKeys, std::not_fn(&KeptKeys::isFinished)); }
+
+std::optional<KeptKeys> TakeOfferedKeys() {
+    const auto offered = std::ranges::find(theKeptKeys, true, &KeptKeys::isOffered);
+    if (offered == theKeptKeys.end()) return std::nullopt;
+    std::optional<KeptKeys> keys = std::move(*offered);
+    theKeptKeys.erase(offered);
+    return keys;
 }
 
 // Qt may have missed which window has the focus, and letters still arrive there then, but shortcuts don't, or
@@ -432,7 +433,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         const auto& press = static_cast<const QMouseEvent&>(*event);
         if (press.buttons() == press.button()) QDrag::cancel();
         WayBack::Cancel();
-        theKeptKeys.reset();
+        DropUnfinishedKeys();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
         if (watched->isWindowType())
@@ -544,8 +545,7 @@ bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) 
 // The first Ctrl+Enter has closed its window, and the second one would send the message in the next. If
 // saving takes long, the user presses again just as the window closes.
 bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
-    if (!IsReturn(key) || !(key.modifiers() & Qt::ControlModifier) || window.type() == Qt::Popup)
-        return false;
+    if (!IsSending(key) || window.type() == Qt::Popup) return false;
     const int pause = QGuiApplication::styleHints()->mouseDoubleClickInterval();
     // The program may have been busy when the key was pressed. Equal times say nothing; see TimeOf.
     const quint64 waited = key.timestamp() - sentTimestamp_;
@@ -553,10 +553,37 @@ bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
                         (waited != 0 && waited < static_cast<quint64>(pause)) ||
                         (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
     const bool isSecond = sentAt_ != 0 && sentIn_ != &window && isSoon;
-    if (!isSecond) sentIn_ = &window;
+    NoteSent(isSecond ? sentIn_.get() : &window, key);
+    return isSecond;
+}
+
+void WindowInput::NoteSent(const QWindow* window, const QKeyEvent& key) {
+    sentIn_ = window;
     sentAt_ = TimeOf(key);
     sentTimestamp_ = key.timestamp();
-    return isSecond;
+}
+
+// Returns whether the key is for a window that is still being prepared.
+bool WindowInput::KeepKey(QWindow& window, QKeyEvent& key) {
+    if (IsModifier(key) || !AreKeysKept(window)) return false;
+    key.accept();
+    KeptKeys& kept = theKeptKeys.back();
+    // The key that has asked for the window.
+    const bool isHeld = kept.keys.empty() && (key.isAutoRepeat() || isRepeated_);
+    if (key.type() != QEvent::KeyPress || isHeld) return true;
+    kept.keys.emplace_back(key.clone());
+    if (IsSending(key)) {
+        kept.isFinished = true;
+        pressedIn_ = nullptr; // If the key is held down, it must not repeat in this window.
+        NoteSent(nullptr, key);
+        return true;
+    }
+    if (WritesText(key)) {
+        kept.hasText = true;
+        kept.end.setRemainingTime(kPreparation);
+    }
+    TypingGuard::ContinueIn(window); // A dialog that comes up meanwhile must not get the rest.
+    return true;
 }
 
 // As with Ctrl+Enter, the user may press the key again just as the window closes.
@@ -714,31 +741,35 @@ void ShowFrom(const QWidget* owner, QWidget& window) {
 int KeepKeys() {
     static int latest = 0;
     // The window that was about to open needs more time, such as a forward that has to attach its original.
-    if (theKeptKeys && std::exchange(theKeptKeys->isOffered, false)) return theKeptKeys->request = ++latest;
+    for (KeptKeys& each : theKeptKeys)
+        if (std::exchange(each.isOffered, false)) return each.request = ++latest;
     // What the user is writing elsewhere belongs there, so the request has come by itself.
     if (TypingGuard::IsTypingElsewhere(nullptr)) return 0;
     // While a menu closes, no window has the focus.
     const QWidget* active = QApplication::activeWindow();
-    theKeptKeys = {++latest, active ? active->windowHandle() : nullptr, VisibleWindows(),
-                   QDeadlineTimer(kPreparation)};
+    DropUnfinishedKeys();
+    theKeptKeys.push_back({++latest, active ? active->windowHandle() : nullptr, VisibleWindows(),
+                           QDeadlineTimer(kPreparation)});
     return latest;
 }
 
 bool AreKeysKept(const QWindow& window) {
-    if (!theKeptKeys || theKeptKeys->end.hasExpired()) return false;
+    if (theKeptKeys.empty()) return false;
+    const KeptKeys& kept = theKeptKeys.back();
+    if (kept.isFinished || kept.end.hasExpired()) return false;
     // If the user has chosen the command in a menu, the keys were sent to it before it closed.
     if (window.type() == Qt::Popup && !window.isVisible()) return true;
     // A message window may close when it is answered, and a question about the answer has closed before.
-    const bool isOpen = theKeptKeys->window && theKeptKeys->window->isVisible();
-    return isOpen ? theKeptKeys->window == &window : theKeptKeys->others.contains(&window);
+    const bool isOpen = kept.window && kept.window->isVisible();
+    return isOpen ? kept.window == &window : kept.others.contains(&window);
 }
 
 void OfferKeptKeys(int request) {
-    if (theKeptKeys && theKeptKeys->request == request) theKeptKeys->isOffered = true;
+    for (KeptKeys& each : theKeptKeys) each.isOffered = each.request == request;
 }
 
 void DropKeptKeys(int request) {
-    if (theKeptKeys && theKeptKeys->request == request) theKeptKeys.reset();
+    std::erase_if(theKeptKeys, [&](const KeptKeys& each) { return each.request == request; });
 }
 
 void ReturnToOpened() {
@@ -748,15 +779,32 @@ void ReturnToOpened() {
     TakeFocusBack(*theInput->opened_);
 }
 
+bool WriteFinishedText(QWidget& window, bool sends) {
+    const auto isDone = [](const KeptKeys& each) { return each.isOffered && each.isFinished; };
+    if (std::ranges::none_of(theKeptKeys, isDone)) return false;
+    const std::optional<KeptKeys> kept = TakeOfferedKeys();
+    sends &= kept->hasText;
+    QWidget* control = window.focusWidget();
+    for (const std::unique_ptr<QEvent>& each : kept->keys) {
+        const auto& key = static_cast<const QKeyEvent&>(*each);
+        if (&each == &kept->keys.back())
+            sends = sends && PressKey(window, QKeySequence(key.keyCombination()));
+        else if (!control || control != window.focusWidget() || !IsForText(*control, key))
+            sends = false; // such as the command to attach a file
+        else
+            QCoreApplication::sendEvent(control, each.get());
+    }
+    return true;
+}
+
 void PassKeysTo(QWidget& window) {
     QWindow* opened = window.windowHandle();
-    bool hasText = false, isFinished = false;
+    bool hasText = false;
     if (theInput) {
         theInput->opened_ = &window;
         theInput->sinceOpened_.start();
     }
-    if (theKeptKeys && theKeptKeys->isOffered) {
-        const std::optional<KeptKeys> kept = std::exchange(theKeptKeys, std::nullopt);
+    if (const std::optional<KeptKeys> kept = TakeOfferedKeys()) {
         WayBack::Cancel(); // It would lead the keys to the window that was opened before.
         if (!kept->keys.empty()) {
             if (theInput) theInput->pressedIn_ = opened;
@@ -771,22 +819,13 @@ void PassKeysTo(QWidget& window) {
             if (opened->property(kIsBlocked).toBool())
                 receiver = window.focusWidget() ? window.focusWidget() : &window;
             const auto& pressed = static_cast<const QKeyEvent&>(*key);
-            hasText |= WritesText(pressed);
-            if (IsForText(*receiver, pressed)) {
-                QCoreApplication::sendEvent(receiver, key.get());
-            } else if (IsReturn(pressed) && pressed.modifiers() & Qt::ControlModifier) {
-                // The user has finished this message, which nobody has seen yet, and gone on to the next one.
-                // That answer must not become a part of this one.
-                isFinished = true;
-                TypingGuard::KeepKeysFrom(*opened);
-                break;
-            }
+            if (IsForText(*receiver, pressed)) QCoreApplication::sendEvent(receiver, key.get());
         }
+        hasText = kept->hasText;
     }
     if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;
     auto* way = new WayBack(window, VisibleWindows());
     if (hasText) way->NoteText();
-    if (isFinished) way->DropKeys();
     way->Insist();
     QObject::connect(qApp, &QGuiApplication::focusWindowChanged, way, [way, opened](const QWindow* focused) {
         if (focused == opened) delete way;

@@ -43,6 +43,8 @@ private:
     bool OverridePopupKey(QWindow& window, QKeyEvent& key);
     bool IsHeldForAnother(const QWindow& window, const QKeyEvent& key);
     bool IsSentTwice(const QWindow& window, const QKeyEvent& key);
+    void NoteSent(const QWindow* window, const QKeyEvent& key);
+    bool KeepKey(QWindow& window, QKeyEvent& key);
     bool IsForClosedWindow(const QWindow& window, const QKeyEvent& key);
     void NoteClosed(const QWindow& window);
     void NoteClick(const QWindow& window, const QPoint& place);
@@ -152,12 +154,17 @@ void ReturnToOpened();
 
 // Call this when the user has asked for a window to write in that opens a moment later, because its contents
 // are still being read. The keys that are pressed meanwhile wait for it. In a list, Ctrl+A and Del would
-// delete all messages instead of the text. A click drops them, and so does the next request. Returns the
-// number of this one.
+// delete all messages instead of the text. A click drops them, and so does the next request, unless the user
+// has finished them with Ctrl+Enter; see WriteFinishedText. Returns the number of this request.
 int KeepKeys();
 // Call this when the window is about to open. Only from then on does PassKeysTo hand over the keys, because
 // what is written to one person must not get into another message that opens first.
 void OfferKeptKeys(int request);
+// Call this before the window is shown. Returns false if the user is still waiting for it. Otherwise, the
+// keys that are offered end with Ctrl+Enter, and the user has gone on to something else. Then this writes
+// them into the hidden window's text. With `sends`, it also presses Ctrl+Enter there, unless the user has
+// written nothing or has pressed the key of a command, which would have no effect.
+bool WriteFinishedText(QWidget& window, bool sends);
 // Returns whether keys that are pressed in this window wait for another one.
 bool AreKeysKept(const QWindow& window);
 // Call this when the window has been opened or can't be.
