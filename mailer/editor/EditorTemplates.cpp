@@ -53,6 +53,38 @@ constexpr const char* kSenderFields[] = {"From", "Reply-to", "Organization"};
 // Storing a message or changing its kind may change its spaces and line ends.
 QString SignatureOf(const TEditCtl& body) { return body.GetSignature().simplified(); }
 
+// The templates that may have written a text, in the order of TemplateKind.
+constexpr const Property<std::string>* kTemplates[] = {
+    &AccountProperty::NewMessageTemplate, &AccountProperty::ReplyTemplate, &AccountProperty::ForwardTemplate};
+
+bool IsLineBreak(QChar c) {
+    return c == u'\n' || c == QChar::LineSeparator || c == QChar::ParagraphSeparator;
+}
+
+// Returns how much of the text is the signature that SignatureOf() has returned, or nothing if the text
+// starts with another one. More lines may follow, but not if it is only a separator.
+std::optional<qsizetype> LengthOfSignature(QStringView text, const QString& signature) {
+    qsizetype end = 0;
+    const auto skipSpaces = [&] {
+        while (end < text.size() && text[end].isSpace()) ++end;
+    };
+    skipSpaces();
+    for (const QChar c : signature) {
+        const qsizetype before = end;
+        if (c == u' ')
+            skipSpaces();
+        else if (end < text.size() && text[end] == c)
+            ++end;
+        if (end == before) return {};
+    }
+    const qsizetype length = end;
+    skipSpaces();
+    if (end == text.size()) return end;
+    const bool areLines = std::ranges::any_of(text.first(length), IsLineBreak) &&
+                          std::ranges::any_of(text.sliced(length, end - length), IsLineBreak);
+    return areLines ? std::optional(length) : std::nullopt;
+}
+
 }
 
 const Command<EditorTemplates> EditorTemplates::kCommands[] = {
@@ -239,7 +271,7 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     else if (isFirst)
         editor_.Body().SetText(QString::fromStdString(*setup_.body));
     appliedRevision_ = editor_.GetRevision();
-    if (!setup_.body) NoteSignature();
+    if (!setup_.body) appliedSignature_ = SignatureOf(editor_.Body());
     editor_.DetachInlinePictures();
     FollowAskedKind();
     wasHtml_ |= editor_.Body().IsHtml();
@@ -297,13 +329,10 @@ bool EditorTemplates::IsBodyUntouched() const { return appliedRevision_ == edito
 
 void EditorTemplates::ApplyAgain() { Apply(false); }
 
-bool EditorTemplates::HasSignature() const { return appliedSignature_ == SignatureOf(editor_.Body()); }
-void EditorTemplates::NoteSignature() { appliedSignature_ = SignatureOf(editor_.Body()); }
-
 // Returns a control with the text that the template would have for the account and another original. By
-// default, the original only ends a signature before it.
+// default, the original only ends a signature before it, and the control is of the body's kind.
 std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::string& text,
-                                                   const char* original) {
+                                                   std::optional<EditorKind> kind, const char* original) {
     templates::TPreviewTemplate processor(editor_.Context().templates, Ref(&account), setup_.original,
                                           templates::TPreviewTemplate::Mode::NewMessage);
     processor.keepsAccount = true;
@@ -315,7 +344,7 @@ std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::st
         if (isPresent || std::ranges::none_of(
                              kSenderFields, [&](const char* each) { return EqualNoCase(field.name, each); }))
             processor.SetHeader(field.name, field.text);
-    std::unique_ptr<TEditCtl> control = editor_.CreateControl(editor_.Body().Kind());
+    std::unique_ptr<TEditCtl> control = editor_.CreateControl(kind.value_or(editor_.Body().Kind()));
     templates::TEditorTemplate::Applied applied{
         .text = processor.Process(text), .cursor = {}, .focus = {}, .richParts = {}};
     applied.ownLinks = processor.GetOwnLinks();
@@ -334,7 +363,7 @@ bool EditorTemplates::FindOwnSignature(TUser& account) {
     TEditCtl& body = editor_.Body();
     const QString own = Preview(account, signatureTemplate_)->GetSignature(), present = body.GetSignature();
     const bool isOriginalLast =
-        SignatureOf(*Preview(account, appliedTemplate_, "-- \r\n(author)")).contains(u"(author)");
+        SignatureOf(*Preview(account, appliedTemplate_, {}, "-- \r\n(author)")).contains(u"(author)");
     if (!isOriginalLast) return !own.isEmpty() || present.isEmpty();
     // The text between the two signatures belongs to the first one.
     const QString original = QString::fromStdString(setup_.original->GetText().ValueOr({}));
@@ -345,33 +374,70 @@ bool EditorTemplates::FindOwnSignature(TUser& account) {
     return true;
 }
 
+// Returns whether the text has the signature that a template has written. What the user has written below it
+// is then no longer a part of it.
+bool EditorTemplates::HasAppliedSignature() {
+    if (!appliedSignature_) return false;
+    const QString present = editor_.Body().GetSignature();
+    const std::optional<qsizetype> length = LengthOfSignature(present, *appliedSignature_);
+    if (length && *length < present.size()) editor_.Body().LimitSignature(static_cast<int>(*length));
+    return length.has_value();
+}
+
+// Looks for the signature in the account's templates. A draft or a copy does not tell from which one it
+// comes, and "Undo" may bring back an earlier one. Returns false if the signature may be that of somebody
+// else.
+bool EditorTemplates::RecogniseSignature(TUser& account) {
+    const QString present = editor_.Body().GetSignature();
+    if (present.isEmpty() || (setup_.original && !setup_.body)) return false;
+    qsizetype longest = 0;
+    for (std::size_t i = 0; i < std::size(kTemplates); ++i) {
+        const std::string text = account.GetTemplate(*kTemplates[i]);
+        QStringList signatures{SignatureOf(*Preview(account, text))};
+        if (html::IsHtmlDocumentText(text)) // The message may have been sent as plain text.
+            signatures +=
+                ConvertSignature(*Preview(account, text, EditorKind::HtmlAndPlain), EditorKind::PlainText);
+        for (const QString& signature : signatures) {
+            const qsizetype length = LengthOfSignature(present, signature).value_or(0);
+            if (length <= longest) continue;
+            longest = length;
+            appliedSignature_ = signature;
+            setup_.kind = static_cast<TemplateKind>(i); // for the next account
+        }
+    }
+    return longest > 0 && HasAppliedSignature();
+}
+
+// Returns the signature as it is in a text of another kind. Plain text names where its links lead.
+QString EditorTemplates::ConvertSignature(const TEditCtl& source, EditorKind kind) {
+    const std::unique_ptr<TEditCtl> alone = editor_.CreateControl(source.Kind()),
+                                    converted = editor_.CreateControl(kind);
+    alone->TakeSignatureFrom(source);
+    converted->TakeContentFrom(*alone);
+    return SignatureOf(*converted);
+}
+
+void EditorTemplates::KindChanges(EditorKind kind) {
+    if (HasAppliedSignature() || RecogniseSignature(editor_.Account()))
+        appliedSignature_ = ConvertSignature(editor_.Body(), kind);
+}
+
 // The signature names the sender, so it changes with the account unless the user has edited it.
 void EditorTemplates::FollowSignature(TUser& earlier) {
-    // In the order of TemplateKind.
-    constexpr const Property<std::string>* kTemplates[] = {&AccountProperty::NewMessageTemplate,
-                                                           &AccountProperty::ReplyTemplate,
-                                                           &AccountProperty::ForwardTemplate};
-    const QString present = SignatureOf(editor_.Body());
-    std::string text;
-    if (appliedSignature_) {
-        // The template of a copy is empty.
-        const bool isCopy = setup_.body.has_value();
-        if (present != *appliedSignature_ || (!isCopy && !FindOwnSignature(earlier))) return;
-        text = isCopy ? editor_.Account().GetTemplate(*kTemplates[static_cast<int>(setup_.kind)])
-                      : ChooseTemplate();
-    } else {
-        // A draft or a copy does not tell from which template it was made.
-        const auto used = std::ranges::find_if(kTemplates, [&](const auto* each) {
-            return SignatureOf(*Preview(earlier, earlier.GetTemplate(*each))) == present;
-        });
-        if (present.isEmpty() || used == std::end(kTemplates)) return;
-        text = editor_.Account().GetTemplate(**used);
-        setup_.kind = static_cast<TemplateKind>(used - std::begin(kTemplates)); // for the next change
-    }
+    // The template of a copy is empty.
+    const bool isCopy = setup_.body.has_value(), isKnown = HasAppliedSignature();
+    if ((!isKnown && !RecogniseSignature(earlier)) || (!isCopy && !FindOwnSignature(earlier))) return;
+    const std::string text = isKnown && !isCopy
+                                 ? ChooseTemplate()
+                                 : editor_.Account().GetTemplate(*kTemplates[static_cast<int>(setup_.kind)]);
+    const std::unique_ptr<TEditCtl> made = Preview(editor_.Account(), text);
+    QString signature = made->GetSignature();
+    while (!signature.isEmpty() && IsLineBreak(signature.back())) signature.chop(1);
+    made->LimitSignature(static_cast<int>(signature.size())); // Otherwise, empty lines would add up.
     const bool wasUntouched = IsBodyUntouched();
-    editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
+    editor_.Body().TakeSignatureFrom(*made);
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
-    NoteSignature();
+    appliedSignature_ = SignatureOf(editor_.Body());
     signatureTemplate_ = text;
 }
 

@@ -49,10 +49,8 @@ public:
     bool IsBodyUntouched() const;
     // Replaces the body, whatever it holds, unless `Setup::body` has brought the text.
     void ApplyAgain();
-    // Whether the user has not edited the signature that the template has written.
-    bool HasSignature() const;
-    // Call this if the body's signature is the same as before, but its text has changed.
-    void NoteSignature();
+    // Call this before the body becomes one of another kind, which changes the text of its signature.
+    void KindChanges(EditorKind kind);
     void AccountChanged(TUser& earlier);
     // Returns the first error that the text contains instead of what its template asked for.
     const std::string& GetProblem() const { return processor_.state.problem; }
@@ -66,7 +64,11 @@ private:
 
     std::string ChooseTemplate();
     std::unique_ptr<TEditCtl> Preview(TUser& account, const std::string& text,
+                                      std::optional<EditorKind> kind = {},
                                       const char* original = "-----\r\n");
+    QString ConvertSignature(const TEditCtl& source, EditorKind kind);
+    bool HasAppliedSignature();
+    bool RecogniseSignature(TUser& account);
     bool FindOwnSignature(TUser& account);
     void FollowSignature(TUser& earlier);
     templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);

@@ -404,9 +404,8 @@ void TMsgEditor::ChangeEditorType(EditorKind kind) {
     std::unique_ptr<TEditCtl> control = CreateEditControl(kind, *this);
     if (control->Kind() == body_->Kind()) return;
     const bool wasUntouched = templates_->IsBodyUntouched(), wasModified = storing_->IsModified();
-    const bool hadSignature = templates_->HasSignature();
+    templates_->KindChanges(kind);
     SetEditControl(std::move(control));
-    if (hadSignature) templates_->NoteSignature(); // As plain text, it names where its links lead.
     emit BodyReplaced();
     if (wasUntouched) templates_->ApplyAgain();
     if (!body_->IsHtml() && !inlinePictures_.empty())

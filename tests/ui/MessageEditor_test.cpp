@@ -809,6 +809,69 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountAfterAChangeToPlainText) {
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Ann at home <https://x.test/a>"));
     editor.SetAccount(*work);
     EXPECT_EQ(editor.Body().GetText().simplified().toStdString(), "Text -- Work Ltd.");
+
+    editor.Finish();
+
+    // The same holds for drafts and copies, whether the text becomes plain before or after it was stored.
+    for (const EditorKind kind : {EditorKind::HtmlAndPlain, EditorKind::PlainText}) {
+        TMsgEditor& first = Compose({.account = account->Number(), .fields = {{"To", "bob@mail.test"}}});
+        first.Body().InsertText("Text");
+        first.ChangeEditorType(kind);
+        Run(first, "Draft"_id);
+        WaitForClose();
+        for (const Response response : {Response::Edit, Response::EditAsNew}) {
+            TMsgEditor& stored = Respond(response, {Outbox().back().id});
+            stored.ChangeEditorType(EditorKind::PlainText);
+            stored.SetAccount(*work);
+            EXPECT_EQ(stored.Body().GetText().simplified().toStdString(), "Text -- Work Ltd.");
+            stored.Finish();
+            WaitForClose();
+        }
+    }
+}
+
+TEST_F(MessageEditor, TheSignatureFollowsTheAccountAndLeavesWhatWasWrittenBelowIt) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nAnn");
+    account->Set(AccountProperty::ReplyTemplate, "%CURSOR\r\n-- \r\nAnn\r\nRose Lane 3");
+    work->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nWork Ltd.\r\n");
+    work->Set(AccountProperty::ReplyTemplate, "%CURSOR\r\n-- \r\nSales\r\n");
+    const auto check = [&](TMsgEditor& editor, const std::string& works) {
+        const auto textOf = [&] { return editor.Body().GetText().remove(u'\r').trimmed().toStdString(); };
+        editor.Focus({});
+        QTest::keyClick(editor.focusWidget(), Qt::Key_End, Qt::ControlModifier);
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+        Type(editor, "PS");
+        const std::string anns = textOf();
+        editor.SetAccount(*work);
+        for (int i = 0; i < 2 && textOf() != anns; ++i) // It may undo the caret's way first.
+            editor.Body().ExecCommand(EditCommand::Undo);
+        EXPECT_EQ(textOf(), anns);
+        editor.SetAccount(*account);
+        for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
+            editor.SetAccount(*work);
+            EXPECT_EQ(QString::fromStdString(textOf()).simplified().toStdString(),
+                      "Text -- " + works + " PS");
+            editor.ChangeEditorType(kind);
+            editor.SetAccount(*account);
+            EXPECT_EQ(textOf(), anns);
+        }
+        editor.Finish();
+        WaitForClose();
+    };
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
+        services->settings.Set<"Editor/Format">(int(kind));
+        TMsgEditor& editor =
+            Compose({.account = account->Number(), .fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}});
+        editor.Body().InsertText("Text");
+        check(editor, "Work Ltd.");
+        TMsgEditor& reply =
+            Respond(Response::Reply, {Receive("From: Eve <eve@x.org>\r\nSubject: Hi\r\n\r\nHi")});
+        reply.Body().InsertText("Text");
+        Run(reply, "Draft"_id);
+        WaitForClose();
+        check(Respond(Response::EditAsNew, {Outbox().back().id}), "Sales");
+    }
 }
 
 TEST_F(MessageEditor, ADraftOfAReplyKeepsTheKindOfItsSignature) {
