@@ -323,6 +323,10 @@ void EditorStoring::Dispatch(Purpose purpose) {
     }
     for (const auto& check : checksBeforeSending)
         if (!check()) return;
+    if (editor_.Templates().HasEarlierSignature() &&
+        !AskToConfirm(&editor_, FormatText(NamedText::EdAskEarlierSignature, editor_.Account().GetName()),
+                      Buttons::YesNo, Answer::No))
+        return;
     std::string missing;
     for (const QString& picture : editor_.Body().GetMissingPictures())
         missing += "\n" + OnOneLine(picture.toStdString(), kMostPathBytes);

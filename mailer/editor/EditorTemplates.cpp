@@ -430,6 +430,7 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     const std::string text = isKnown && !isCopy
                                  ? ChooseTemplate()
                                  : editor_.Account().GetTemplate(*kTemplates[static_cast<int>(setup_.kind)]);
+    earlierSignatures_[*appliedSignature_] = earlier.Number();
     const std::unique_ptr<TEditCtl> made = Preview(editor_.Account(), text);
     QString signature = made->GetSignature();
     while (!signature.isEmpty() && IsLineBreak(signature.back())) signature.chop(1);
@@ -439,6 +440,14 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
     appliedSignature_ = SignatureOf(editor_.Body());
     signatureTemplate_ = text;
+}
+
+bool EditorTemplates::HasEarlierSignature() {
+    const QString present = editor_.Body().GetSignature();
+    return !HasAppliedSignature() && std::ranges::any_of(earlierSignatures_, [&](const auto& each) {
+        return each.second != editor_.Account().Number() && !each.first.isEmpty() &&
+               LengthOfSignature(present, each.first);
+    });
 }
 
 void EditorTemplates::AccountChanged(TUser& earlier) {

@@ -52,6 +52,8 @@ public:
     // Call this before the body becomes one of another kind, which changes the text of its signature.
     void KindChanges(EditorKind kind);
     void AccountChanged(TUser& earlier);
+    // Whether "Undo" has brought back the signature of another account.
+    bool HasEarlierSignature();
     // Returns the first error that the text contains instead of what its template asked for.
     const std::string& GetProblem() const { return processor_.state.problem; }
 
@@ -106,7 +108,8 @@ private:
     templates::TEditorTemplate processor_;
     Setup setup_;
     std::optional<std::uint64_t> appliedRevision_;
-    std::optional<QString> appliedSignature_; // the one that the template has written
+    std::optional<QString> appliedSignature_;            // the one that the template has written
+    std::map<QString, std::uint32_t> earlierSignatures_; // and the numbers of their accounts
     // The template that has written the text, and the one from which its present signature comes.
     std::string appliedTemplate_, signatureTemplate_;
     // The template runs again, but each file and each part of the original is attached only once. The bodies

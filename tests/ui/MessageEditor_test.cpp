@@ -832,6 +832,7 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountAfterAChangeToPlainText) {
 
 TEST_F(MessageEditor, TheSignatureFollowsTheAccountAndLeavesWhatWasWrittenBelowIt) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
     account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nAnn");
     account->Set(AccountProperty::ReplyTemplate, "%CURSOR\r\n-- \r\nAnn\r\nRose Lane 3");
     work->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nWork Ltd.\r\n");
@@ -847,7 +848,12 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountAndLeavesWhatWasWrittenBelowI
         for (int i = 0; i < 2 && textOf() != anns; ++i) // It may undo the caret's way first.
             editor.Body().ExecCommand(EditCommand::Undo);
         EXPECT_EQ(textOf(), anns);
+        std::string question;
+        AnswerNext("b2", &question);
+        Run(editor, "Store"_id);
+        EXPECT_THAT(question, HasSubstr("\"Work\", but has the signature"));
         editor.SetAccount(*account);
+        EXPECT_FALSE(editor.Templates().HasEarlierSignature());
         for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
             editor.SetAccount(*work);
             EXPECT_EQ(QString::fromStdString(textOf()).simplified().toStdString(),
