@@ -2444,6 +2444,7 @@ TEST_F(MessageEditor, AnAnswerThatOpensLateTakesNoTextOfAQuickReply) {
 
 // The originals come from a slow server, and the user has already gone on.
 TEST_F(MessageEditor, AnswersThatAreFinishedBeforeTheyCanOpenLeaveByThemselves) {
+    MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
     UseServers(*account, servers);
     program->Window().activateWindow();
