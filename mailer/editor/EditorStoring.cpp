@@ -181,7 +181,8 @@ bool EditorStoring::Differs(const Version& version) const {
 bool EditorStoring::IsModified() const { return Differs(saved_); }
 
 std::string EditorStoring::WhyNotSent() const {
-    const bool isRefused = session_->GetState() == State::Failed && session_->StoredCopy().folder;
+    const bool isRefused = session_->GetState() == State::Failed && session_->StoredCopy().folder &&
+                           !session_->GetSendFailure().wasStopped;
     return isRefused && !IsModified() ? DescribeRefusal(*session_) : std::string();
 }
 

@@ -52,7 +52,7 @@ void SendWatcher::Update() {
         // A job that failed at once has ended before the first look at it.
         for (const ConnectionCentre::Job& job : SendingJobs(attempt.account))
             if (!attempt.earlier.contains(job)) attempt.jobs.insert(job);
-        SendFailure failure;
+        SendFailure failure{.wasStopped = true}; // Until a job knows more, it has not tried the message.
         bool hasEnded = std::ranges::all_of(attempt.jobs, &TMailConnectionCentreTask::HasEnded);
         for (const ConnectionCentre::Job& job : attempt.jobs)
             if (const auto* failures = dynamic_cast<const SendFailures*>(job.get()))

@@ -456,6 +456,35 @@ TEST_F(MessageEditor, TheExitTellsWhatWasNotSent) {
     EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr(": Hi\nThe message was not sent")));
 }
 
+// The next start sends it, and a notice would make the user send it once more.
+TEST_F(MessageEditor, TheExitDoesNotTellWhatItHasInterrupted) {
+    const struct {
+        const char* script;
+        JobState state; // of the first message's job; the other job waits
+    } cases[] = {{"SILENCE\n", JobState::Running},
+                 {"S: 220 ready\nC: EHLO *\nS: 250 ok\nC: MAIL *\nSILENCE\n", JobState::Transferring}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.script);
+        const net::testing::ScriptedServer server(c.script);
+        account->Set(AccountProperty::SmtpHost, "127.0.0.1");
+        account->Set(AccountProperty::SmtpPort, server.Port());
+        account->Set(AccountProperty::SendConnection, 0);
+        const std::vector<ConnectionCentre::Job>& jobs = services->connections.Jobs();
+        TMsgEditor& first = Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "1"}}});
+        Run(first, "Send"_id);
+        ASSERT_TRUE(Soon([&] { return !jobs.empty() && jobs.back()->State() == c.state; }));
+        const ConnectionCentre::Job sending = jobs.back();
+        TMsgEditor& second = Compose({.fields = {{"To", "eve@mail.test"}, {"Subject", "2"}}});
+        Run(second, "Send"_id);
+        ASSERT_TRUE(Soon([&] { return jobs.back() != sending; }));
+        services->connections.DisconnectAll(DisconnectKind::Abort);
+        ASSERT_TRUE(Soon([&] { return !NoticeIn(first).empty() && !NoticeIn(second).empty(); }));
+        TakeNotices();
+        EXPECT_TRUE(services->interfaces.Find<EditorFeature>()->PrepareExit(true));
+        EXPECT_THAT(TakeNotices(), IsEmpty());
+    }
+}
+
 TEST_F(MessageEditor, AsksBeforeSendingToAnIncompleteAddress) {
     TMsgEditor& editor = Compose({.fields = {{"To", "carla@x.org"},
                                              {"CC", "\"Friends\" <LIST>, carla, Ann <a@x.org> b@x.org"},

@@ -17,6 +17,9 @@ struct SendFailure {
     std::string reason; // For the user. Empty if the attempt was cancelled or the message not queued.
     std::vector<std::string> refused; // The recipients that the server rejects.
     bool mayHaveArrived = false;      // Some recipients have the message, or could have it.
+    // The attempt was stopped here, by the user or by the end of the program. In the latter case, the next
+    // start sends the message by itself, unless a notice has already reported that it may have arrived.
+    bool wasStopped = false;
 };
 
 // Returns whether a sending job has added to this memo why the message is still in the Outbox.

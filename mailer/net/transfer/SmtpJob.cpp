@@ -303,7 +303,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     // Each piece goes to the recipients that have received all earlier ones.
     std::vector<std::string> reached = message.envelope.recipients, notes;
     SendFailure failure{.mayHaveArrived = !message.served.empty()};
-    bool failed = false, mayRetry = false, isInDoubt = false;
+    bool failed = false, mayRetry = false, isInDoubt = false, wasStopped = false;
     for (std::size_t index = 0; index < message.PieceCount() && !reached.empty(); ++index) {
         const net::SmtpReport report =
             session.IsAlive() ? SendPiece(session, message, index, reached, filer) : net::SmtpReport();
@@ -311,6 +311,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         if (reached.size() == before) continue;
         failed = true;
         if (report.needsLogin) mayRetrySession_ = false;
+        wasStopped |= report.problem && report.problem->kind == ErrorKind::Cancelled;
         // The kind Busy means that the server wants to be asked again later.
         mayRetry = !report.problem ||
                    (report.problem->kind != ErrorKind::Refused && report.problem->kind != ErrorKind::Invalid);
@@ -362,6 +363,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         reached.insert(reached.begin(), message.served.begin(), message.served.end());
         if (!isOnServer) values.serverId = ServedRecipientsId(reached);
     }
+    failure.wasStopped = wasStopped && (!failure.mayHaveArrived || values.setExtendedFlags != 0);
     filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
     if (!failure.mayHaveArrived) unsent_.push_back({message.number, failure.reason, mayRetry});
     if (!session.IsAlive()) sessionProblem_ = failure.reason;
@@ -412,7 +414,9 @@ void SmtpJob::Run(std::stop_token stop) {
         isOver |= stop.stop_requested() || endSoon_ || filer.HasFailed() ||
                   (hasEnded && (hangUps_ == 0 || hangUps_ >= kMostHangUps));
         if (isOver) {
-            NoteFailure(record.number, {.reason = sessionProblem_});
+            const bool wasStopped = (stop.stop_requested() || endSoon_) && mayRetrySession_;
+            NoteFailure(record.number,
+                        {.reason = sessionProblem_, .wasStopped = wasStopped && !filer.HasFailed()});
             if (!filer.HasFailed()) unsent_.push_back({record.number, sessionProblem_, mayRetrySession_});
             continue;
         }
@@ -439,8 +443,11 @@ void SmtpJob::Run(std::stop_token stop) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
                 filer.Finish();
                 const bool mayRetry = stop.stop_requested() || !NeedsUser(opened.error());
-                for (const MessageRecord* left = &record; left <= &queued->back(); ++left)
+                for (const MessageRecord* left = &record; left <= &queued->back(); ++left) {
                     unsent_.push_back({left->number, opened.error().text, mayRetry});
+                    if (stop.stop_requested())
+                        NoteFailure(left->number, {.reason = opened.error().text, .wasStopped = true});
+                }
                 SettleRequests(folders_.outbox, numbers, unsent_);
                 return FailToConnect(opened.error());
             }
