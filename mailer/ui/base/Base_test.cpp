@@ -111,6 +111,7 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         // February 2026, which the field shows before, has neither day.
         {"dd.MM.yyyy", "31.03.2027", "31.03.2027"},
         {"M/d/yyyy", "2/29/2028", "2/29/2028"},
+        {"d MMM yyyy", "31\t3\t2027", "31 Mar 2027"},
     };
     for (const auto& c : cases) {
         QDateTimeEdit field(QDateTime(QDate(2026, 2, 2), QTime(18, 45)));
@@ -158,6 +159,9 @@ TEST(DateFields, TakeAWholeDateWhereverTheUserHasClicked) {
         {"d MMM yyyy", "31.12.27", "31 Dec 2027"},
         {"yyyy-MM-dd", "05.02.2027", "2027-02-05"},
         {"dd.MM.yyyy", "2027-02-15", "15.02.2027"},
+        {"dd.MM.yyyy", "12/24/2027", "24.12.2027"},
+        {"M/d/yyyy", "24.12.2027", "12/24/2027"},
+        {"yyyy-MM-dd", "05.02.2028\b7", "2027-02-05"},
     };
     for (const auto& c : cases)
         for (int section = 0; section < (c.format[0] == 'H' ? 2 : 3); ++section) {

@@ -88,16 +88,30 @@ private:
         return true;
     }
 
-    // Takes a whole date with the year at the other end than in the field, such as "05.02.2027" where years
-    // come first. Returns false if nothing like that has been typed.
+    // Takes a whole date that only makes sense in another order than the field's, such as "05.02.2027" where
+    // years come first, or "24.12.2027" where months do. Returns false if nothing like that has been typed.
     bool TakeOtherOrder(QDateTimeEdit& field) {
         static const QRegularExpression kSeparator("\\D+");
-        const char* const other = field.displayFormat().startsWith(u'y') ? "d.M.yyyy" : "yyyy.M.d";
-        const QDate date = QDate::fromString(QString(typed_).replace(kSeparator, "."), other);
-        if (!date.isValid()) return false;
-        typedDay_.clear();
-        field.setDate(date);
-        return true;
+        const QString typed = QString(typed_).replace(kSeparator, "."), format = field.displayFormat();
+        const QString dayFirst = "d.M.yyyy", monthFirst = "M.d.yyyy", yearFirst = "yyyy.M.d";
+        const QString& own = format.startsWith('y')   ? yearFirst
+                             : format.startsWith('M') ? monthFirst
+                                                      : dayFirst;
+        for (const QString& order : {own, dayFirst, monthFirst, yearFirst}) {
+            const QDate date = QDate::fromString(typed, order);
+            if (!date.isValid()) continue;
+            if (order == own) return false;
+            typedDay_.clear();
+            field.setDate(date);
+            // Backspace removes the digit that was typed last.
+            field.setSelectedSection(order == yearFirst ? QDateTimeEdit::DaySection
+                                                        : QDateTimeEdit::YearSection);
+            auto* line = field.findChild<QLineEdit*>();
+            line->setCursorPosition(line->selectionEnd());
+            section_ = field.currentSectionIndex();
+            return true;
+        }
+        return false;
     }
 
     void RestoreDay(QDateTimeEdit& field) {
@@ -152,7 +166,7 @@ private:
             }
         }
         if (text.isEmpty() || !text[0].isPrint()) {
-            typedDay_.clear();
+            if (key.key() != Qt::Key_Tab) typedDay_.clear();
             typed_.clear();
             return false;
         }
