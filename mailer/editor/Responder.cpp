@@ -506,8 +506,11 @@ void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
 
 void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     // It is the message of another author.
-    if (IsRedirected(content.Headers()))
-        return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdIsRedirected)));
+    if (IsRedirected(content.Headers())) {
+        const Ref<TMailMessage> held = IndexEntryOf({content.folder, content.record.number});
+        const std::string notes = held ? GetSendNotes(held->Memo()) : std::string();
+        return ShowError(ActiveOwner(), Error(ErrorKind::Other, GetLng(NamedText::EdIsRedirected), notes));
+    }
     OutgoingClaim claim =
         OutgoingClaim::Take(*content.folder, content.record.number, OutgoingClaim::Holder::Editor);
     if (!claim) return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdBeingSent)));

@@ -5,6 +5,7 @@
 #include "core/tasks/RunInBackground.h"
 #include "editor/draft/Delay.h"
 #include "editor/draft/TextNames.h"
+#include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/SendNotes.h"
 #include "net/transfer/ServerOutbox.h"
 #include "store/actions/MailActions.h"
@@ -121,7 +122,11 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
         message.flags |= old->record.flags & MessageFlag::Flagged;
         message.colour = old->record.colour;
         message.tags = TagsToKeep(previous, *old, assembled->file);
-        message.memo = request.isDraft && !wasSent ? old->Memo() : WithoutSendNotes(old->Memo());
+        // Why it was held back may no longer hold for what the user has changed. Who has received it does.
+        const bool wasReceived =
+            MayHaveArrived(old->record) || !GetServedRecipients(message.serverId).empty();
+        message.memo =
+            request.isDraft && !wasSent && wasReceived ? old->Memo() : WithoutSendNotes(old->Memo());
         if (request.isDraft)
             message.extendedFlags |= old->record.extendedFlags & ExtendedFlag::MayHaveArrived;
         // Another device may have sent it. The new version must not hide that from the user.

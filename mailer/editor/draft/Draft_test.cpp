@@ -245,7 +245,11 @@ TEST_F(Assembly, ASentMessageThatIsNotFiledYetIsKeptIfTheUserChangesIt) {
         return session->StoredCopy().number;
     };
     FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+    const std::string note = MakeSendNote("Why it was not sent");
+    const MessageNumber refused = save();
+    ASSERT_TRUE(outbox->Change({&refused, 1}, {.memo = note}));
     const MessageNumber sent = save();
+    EXPECT_EQ((*outbox->GetMessage(sent))->Memo(), "") << "The user may have corrected it.";
     ASSERT_TRUE(outbox->Change(
         {&sent, 1}, {.serverId = ServedRecipientsId({"bob@x.org"}),
                      .setExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling}));
@@ -254,7 +258,8 @@ TEST_F(Assembly, ASentMessageThatIsNotFiledYetIsKeptIfTheUserChangesIt) {
     const MessageRecord draftRecord = (*outbox->GetMessage(changed))->record;
     EXPECT_TRUE(MayHaveArrived(draftRecord) && !AwaitsFiling(draftRecord));
     EXPECT_EQ((*outbox->GetMessage(changed))->Get(MessageField::ServerId), "") << "It is for everybody.";
-    save();
+    ASSERT_TRUE(outbox->Change({&changed, 1}, {.memo = note}));
+    EXPECT_EQ((*outbox->GetMessage(save()))->Memo(), note) << "It still tells who may have the message.";
     EXPECT_FALSE((*outbox->GetMessage(changed))->record.Live()) << "Its next version replaces it.";
 }
 
