@@ -278,11 +278,13 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     return applied.focus;
 }
 
-void EditorTemplates::LoadText(const templates::TEditorTemplate::Applied& applied) {
+void EditorTemplates::LoadText(templates::TEditorTemplate::Applied applied) {
     TEditCtl& body = editor_.Body();
     const bool hasHtml = !applied.richParts.empty() || html::IsHtmlDocumentText(applied.text);
     if (body.IsHtml() || !wasHtml_ || !hasHtml) return body.LoadFromTemplate(applied);
     // The user has made it plain, and only the conversion by an HTML editor names where its links lead.
+    applied.becomesPlain = true;
+    applied.keepsWebPictures = false;
     const std::unique_ptr<TEditCtl> html = editor_.CreateControl(EditorKind::HtmlAndPlain);
     html->LoadFromTemplate(applied);
     body.TakeContentFrom(*html);

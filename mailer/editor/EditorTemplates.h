@@ -75,7 +75,7 @@ private:
     void FollowSignature(TUser& earlier);
     templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);
     std::optional<std::string> Apply(bool isFirst);
-    void LoadText(const templates::TEditorTemplate::Applied& applied);
+    void LoadText(templates::TEditorTemplate::Applied applied);
     void FollowAskedKind();
     void TakeOriginalParts();
     void DropFilesOfEarlierTemplate();

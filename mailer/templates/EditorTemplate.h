@@ -110,7 +110,8 @@ public:
         // What the original's text keeps unless it is quoted: the addresses of pictures on the web, and the
         // files of its other pictures, even if it shows them smaller.
         bool keepsWebPictures = false, keepsPictureFiles = false;
-        std::string title = {}; // for an HTML document
+        bool becomesPlain = false; // Pictures on the web leave their alternative text.
+        std::string title = {};    // for an HTML document
     };
     // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
     // is false, cookies come out as they did before, header fields that the user has edited are kept, and

@@ -1837,16 +1837,21 @@ TEST_F(MessageEditor, WhoChangesToPlainTextKeepsTheAddressesOfLinksAndTheCaret) 
 
 TEST_F(MessageEditor, AForwardThatIsMadePlainAtOnceKeepsTheAddressesOfItsLinks) {
     const MessageId letter = Receive(
-        "From: bob@x.org\r\nContent-Type: text/html\r\n\r\nPlease <a href='https://x.test/a'>register</a>.");
+        "From: bob@x.org\r\nContent-Type: text/html\r\n\r\nPlease <a href='https://x.test/a'>register</a>."
+        "<p><a href='https://x.test/b'><img src='https://x.test/b.png' alt='Shop now'></a>"
+        "<blockquote><a href='https://x.test/c'>Earlier</a></blockquote>");
     TMsgEditor& forward = Respond(Response::ForwardAsText, {letter});
     const auto text = [&] { return forward.Body().GetContent().parts.back().text; };
     for (const EditorKind kind : {EditorKind::PlainText, EditorKind::PlainRichText}) {
         forward.ChangeEditorType(EditorKind::HtmlAndPlain);
         EXPECT_THAT(text(), testing::AllOf(HasSubstr("https://x.test/a"), Not(HasSubstr("&lt;https:"))));
         forward.ChangeEditorType(kind);
-        EXPECT_THAT(text(), HasSubstr("Please register <https://x.test/a>."));
-        forward.Templates().ApplyAgain(); // as for another recipient
-        EXPECT_THAT(text(), HasSubstr("Please register <https://x.test/a>."));
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_THAT(text(), testing::AllOf(HasSubstr("Please register <https://x.test/a>."),
+                                               HasSubstr("Shop now <https://x.test/b>"),
+                                               HasSubstr("> Earlier <https://x.test/c>")));
+            forward.Templates().ApplyAgain(); // as for another recipient
+        }
     }
 }
 

@@ -146,6 +146,7 @@ void THTMLEditCtl::TakeContentFrom(const TEditCtl& other) {
     control_->Load([&](QTextCursor& cursor) {
         for (const auto& [name, picture] : source.Pictures()) control_->Document().AddPicture(picture);
         control_->Document().background = source.background;
+        control_->Document().namesQuotedLinks = source.namesQuotedLinks;
         cursor.insertFragment(QTextDocumentFragment(&source));
     });
     control_->SetCaret(rich.control_->textCursor().position());

@@ -61,12 +61,17 @@ QString ListMarker(const QTextBlock& block) {
     return indent + QString::number(html::ListNumberOf(*list, block)) + ". ";
 }
 
-// Returns the link of the next words after a paragraph. It is empty if they are a quotation's.
+bool NamesLinks(const QTextBlock& block) {
+    return TotalQuoteLevel(block) == 0 ||
+           static_cast<const RichDocument*>(block.document())->namesQuotedLinks;
+}
+
+// Returns the link of the next words after a paragraph. It is empty if links are not named there.
 QString LinkAfter(QTextBlock block) {
     for (block = block.next(); block.isValid(); block = block.next())
         for (auto item = block.begin(); !item.atEnd(); ++item)
             if (!WordsOf(item.fragment()).trimmed().isEmpty())
-                return TotalQuoteLevel(block) == 0 ? item.fragment().charFormat().anchorHref() : QString();
+                return NamesLinks(block) ? item.fragment().charFormat().anchorHref() : QString();
     return {};
 }
 
@@ -227,7 +232,7 @@ QString RichDocument::GetMarkedText(int end, const QString& mark, bool isAlterna
         if (IsFiller(block)) continue;
         const int level = TotalQuoteLevel(block);
         const QString prefix = level > 0 ? QString(level, u'>') + u' ' : QString();
-        QString line = TextUpTo(block, end, isAlternative && level == 0);
+        QString line = TextUpTo(block, end, isAlternative && NamesLinks(block));
 
         const CellPlace cell = CellAround(block);
         const bool isNextCell = cell.table && cell.table == lastCell.table && cell.row == lastCell.row &&

@@ -44,6 +44,7 @@ public:
     using QTextDocument::QTextDocument;
 
     PageBackground background;
+    bool namesQuotedLinks = false; // in GetAlternativeText
 
     // Returns the name for a QTextImageFormat. Equal pictures get the same name in every document.
     QString AddPicture(Picture picture);
@@ -61,8 +62,8 @@ public:
     QString GetWrappedText(std::size_t width, int end = std::numeric_limits<int>::max()) const {
         return GetWrappedText(width, end, false);
     }
-    // The same for readers without HTML: it also names where links outside of quotations lead, and has an
-    // empty line for a gap between paragraphs.
+    // The same for readers without HTML: it also names where links lead, and has an empty line for a gap
+    // between paragraphs. The author of a quotation has its links, but who gets a forward does not.
     QString GetAlternativeText(std::size_t width, int end = std::numeric_limits<int>::max()) const {
         return GetWrappedText(width, end, true);
     }

@@ -52,7 +52,7 @@ bool IsSeparator(const QString& line) {
 
 std::optional<int> InsertTemplate(QTextCursor& cursor, const Applied& applied, const RichLook& look,
                                   TemplateInsertion options) {
-    const QTextDocument& document = *cursor.document();
+    auto& document = static_cast<RichDocument&>(*cursor.document());
     const std::string source = TextWithMarks(applied).toStdString();
     const bool isDocument = html::IsHtmlDocumentText(source);
     QString text = QString::fromStdString(isDocument ? html::HtmlToPlainText(source) : source);
@@ -79,10 +79,12 @@ std::optional<int> InsertTemplate(QTextCursor& cursor, const Applied& applied, c
         if (number >= applied.richParts.size()) continue;
         place.deleteChar();
         const templates::TEditorTemplate::RichPart& part = applied.richParts[number];
+        document.namesQuotedLinks |= !part.isQuote;
         InsertHtml(place, part.styles + part.html,
                    {.pictures = {.message = applied.original.get(),
                                  .keepsRemote = applied.keepsWebPictures && !part.isQuote,
                                  .keepsFiles = applied.keepsPictureFiles && !part.isQuote},
+                    .isPasted = applied.becomesPlain,
                     .isQuote = part.isQuote});
     }
     const QTextCursor caret = TakeMark(document, kCaretMark);
