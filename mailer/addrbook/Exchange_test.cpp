@@ -303,6 +303,7 @@ TEST_F(Exchange, TablesAndLdifOfOtherProgramsKeepACorrectedAddress) {
         ASSERT_TRUE(ImportContacts({TAddressItem("Ann", "ann@x.org")}, *book_));
         Ldif(book_, "cn: Bob\nmail: bob@x.org\n");
     };
+    ASSERT_TRUE(book_->AddItem(TAddressItem("", "bob@x.org")));
     import();
     for (const Contact& each : ContactsOf(book_)) {
         TAddressItem after = *each.item;
@@ -317,27 +318,21 @@ TEST_F(Exchange, TablesAndLdifOfOtherProgramsKeepACorrectedAddress) {
 
 TEST_F(Exchange, AContactThatHasOnlyAnAddressBecomesThePersonOfItsCard) {
     const std::string cards =
-        "BEGIN:VCARD\nFN:Ann Lee\nN:Lee;Ann;;Dr.\nEMAIL:family@x.org\nTEL;CELL:1\nEND:VCARD\n"
+        "BEGIN:VCARD\nFN:Dr. Ann Lee\nN:Lee;Ann;;Dr.\nEMAIL:family@x.org\nTEL;CELL:1\nEND:VCARD\n"
         "BEGIN:VCARD\nFN:Bob Lee\nEMAIL:family@x.org\nEND:VCARD\n"
         "BEGIN:VCARD\nEMAIL:family@x.org\nTEL;CELL:2\nEND:VCARD\n";
-    const struct {
-        const char *before, *after;
-    } names[] = {{"", "Ann Lee"},
-                 {"family", "Ann Lee"},
-                 {"family@x.org", "Ann Lee"},
-                 {"Lee, Ann", "Lee, Ann"},
-                 {"Family", nullptr}}; // given by the user
-    for (const auto& [before, after] : names) {
+    for (const char* name : {"", "family", "family@x.org", "Ann Lee", "Lee, Ann", "Family"}) {
+        const bool isGiven = name == std::string("Family"); // by the user
         const BookPtr book = NewBook();
-        ASSERT_TRUE(book->AddItem(TAddressItem(before, "family@x.org")));
+        ASSERT_TRUE(book->AddItem(TAddressItem(name, "family@x.org")));
         test_.clock.Advance(std::chrono::hours(1));
         for (const int age : {2, 0}) {
             Cards(book, cards, {.written = test_.clock.NowSeconds() - std::chrono::hours(age)});
-            ASSERT_EQ(ContactsOf(book).size(), after ? 3u : 4u);
+            ASSERT_EQ(ContactsOf(book).size(), isGiven ? 4u : 3u) << name;
             const Contact first = ContactsOf(book)[0];
-            EXPECT_EQ(first->DisplayName(), after ? after : before);
-            EXPECT_EQ(first->Text(Field::FirstName), after ? "Ann" : before);
-            EXPECT_EQ(first->Text(Field::Mobile), after ? "1" : "");
+            EXPECT_EQ(first->DisplayName(), isGiven ? name : "Dr. Ann Lee");
+            EXPECT_EQ(first->Text(Field::LastName), isGiven ? "" : "Lee");
+            EXPECT_EQ(first->Text(Field::Mobile), isGiven ? "" : "1");
         }
     }
 }

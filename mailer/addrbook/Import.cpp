@@ -43,19 +43,14 @@ std::vector<int> FilledFields(const TAddressItem& card) {
     return codes;
 }
 
-// Returns whether the contact has no name, or only the one that was made of its address.
-bool IsUnnamed(const TAddressItem& contact) {
-    const std::string &name = contact.DisplayName(), address = contact.GetDefaultAddress();
-    return name.empty() || name == address || name == address.substr(0, address.rfind('@'));
-}
-
 // Returns whether a contact that has the card's address has nothing else, such as one that was made of a
-// message. There, the name may be missing, or written as "Lee, Ann".
+// message. Its name may be missing, made of the address, written as "Lee, Ann", or without a title.
 bool IsMadeOfAddress(const TAddressItem& stored, const TAddressItem& card) {
-    const auto fullName = [](const TAddressItem& item) {
-        return TAddressItem(item.DisplayName(), {}).GetFullName();
-    };
-    return FilledFields(stored).empty() && (IsUnnamed(stored) || fullName(stored) == fullName(card));
+    const std::string &name = stored.DisplayName(), &address = stored.GetDefaultAddress();
+    const auto isSame = [&](int code) { return stored.Text(code) == card.Text(code); };
+    return FilledFields(stored).empty() &&
+           (name.empty() || name == address || name == address.substr(0, address.rfind('@')) ||
+            (isSame(Field::FirstName) && isSame(Field::LastName)));
 }
 
 // Returns a text by which the same card is recognised when it is imported again.
@@ -79,8 +74,8 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         {ForwardTemplate, ForwardTemplateUtf7},
     };
     TAddressItem before = stored;
-    if (FilledFields(stored).empty() && IsUnnamed(stored))
-        for (int code : {DisplayName, FirstName, MiddleName, LastName}) before.SetField(code, {});
+    if (IsMadeOfAddress(stored, card))
+        for (int code : {DisplayName, FirstName, MiddleName, LastName, NameSuffix}) before.SetField(code, {});
     TAddressItem contact = before;
     if (before.DisplayName().empty()) contact.SetFullName(card.DisplayName());
     for (int filled : FilledFields(card)) {
@@ -327,7 +322,8 @@ private:
         EntryId likely = kNoEntry;
         for (const ContactPtr& candidate : edit_.Contents().FindByAddress(contact.GetDefaultAddress())) {
             if (candidate->DisplayName() == contact.DisplayName()) return candidate->id;
-            if (format_ == Format::VCard && IsMadeOfAddress(*candidate, contact)) likely = candidate->id;
+            if (!contact.Text(Field::ImportedCard).empty() && IsMadeOfAddress(*candidate, contact))
+                likely = candidate->id;
         }
         return likely;
     }
