@@ -240,6 +240,7 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     correct("Bob", Field::Mobile, "11");
     correct("Eve", Field::Mobile, "");
     correct("Dad", Field::Mobile, "");
+    correct("Dad", Field::Email, "dad@x.org");
     correct("Mum", Field::Mobile, "12");
     correct("Ann", Field::Email, "ann@new.org");
     correct("Tom", Field::DisplayName, "Thomas");
@@ -249,13 +250,18 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     correct("Max", Field::DisplayName, "Jo"); // his successor has the same address
     correct("Lea Roth", Field::Email, "berg@x.org");
     correct("Lea Roth", Field::DisplayName, "Lea Berg");
+    ASSERT_TRUE(book_->AddItem(TAddressItem({}, "roth@x.org")));
     import("1");
-    EXPECT_EQ(people(), (std::multiset<std::string>{"Bob <family@x.org> 11", "Eve <family@x.org> 1", "Dad 1",
-                                                    "Mum 12", "Ann <ann@new.org> 1", "Thomas 1",
-                                                    "Lou <lou@x.org> 1", "Kim <kim@x.org> 1",
-                                                    "Jo <office@x.org> ", "Lea Berg <berg@x.org> 1"}));
-    import("2");
-    EXPECT_TRUE(people().contains("Bob <family@x.org> 2") && people().contains("Mum 2"));
+    EXPECT_EQ(people(), (std::multiset<std::string>{
+                            "Bob <family@x.org> 11", "Eve <family@x.org> 1", "Dad <dad@x.org> 1", "Mum 12",
+                            "Ann <ann@new.org> 1", "Thomas 1", "Lou <lou@x.org> 1", "Kim <kim@x.org> 1",
+                            "Jo <office@x.org> ", "Lea Berg <berg@x.org> 1", "roth@x.org "}));
+    import("2"); // Whose first name has been corrected may be somebody else.
+    EXPECT_EQ(people(),
+              (std::multiset<std::string>{"Bob <family@x.org> 2", "Eve <family@x.org> 2", "Dad <dad@x.org> 2",
+                                          "Mum 2", "Ann <ann@new.org> 2", "Thomas 1", "Tom 2",
+                                          "Lou <lou@x.org> 1", "Kim <kim@x.org> 2", "Jo <office@x.org> ",
+                                          "Max <office@x.org> 2", "Lea Berg <berg@x.org> 2", "roth@x.org "}));
 
     // The contact is as old as the card, which another one may follow on the same day.
     const std::string card = "BEGIN:VCARD\nFN:Bob\nEMAIL:family@x.org\nTEL;CELL:";
@@ -335,6 +341,13 @@ TEST_F(Exchange, AContactThatHasOnlyAnAddressBecomesThePersonOfItsCard) {
             EXPECT_EQ(first->Text(Field::Mobile), isGiven ? "" : "1");
         }
     }
+}
+
+TEST_F(Exchange, APersonGetsAFirstAddress) {
+    for (const char* address : {"", "EMAIL:ann@x.org\n"})
+        Cards(book_, std::string("BEGIN:VCARD\nFN:Ann\nTEL;CELL:1\n") + address + "END:VCARD\n");
+    ASSERT_EQ(ContactsOf(book_).size(), 1u);
+    EXPECT_EQ(ContactsOf(book_)[0]->GetDefaultAddress(), "ann@x.org");
 }
 
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {

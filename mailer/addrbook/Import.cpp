@@ -53,10 +53,17 @@ bool IsMadeOfAddress(const TAddressItem& stored, const TAddressItem& card) {
             (isSame(Field::FirstName) && isSame(Field::LastName)));
 }
 
-// Returns a text by which the same card is recognised when it is imported again.
-std::string DigestOf(const TAddressItem& card) {
-    return crypto::Base64(
-        crypto::Hash(crypto::HashKind::Sha256, Serialize(card) + card.photo.pending.value_or("")));
+std::string DigestOf(std::string_view text) {
+    return crypto::Base64(crypto::Hash(crypto::HashKind::Sha256, text));
+}
+
+// Field::ImportedCard has a mark for each card: the digest of its content, by which it is recognised when it
+// is imported again, and that of its name and address, which stay the same when the card changes.
+constexpr std::size_t kDigestSize = 44, kMarkSize = 2 * kDigestSize + 1, kMostMarks = 8;
+
+std::string MarkOf(const TAddressItem& card) {
+    return DigestOf(Serialize(card) + card.photo.pending.value_or("")) +
+           DigestOf(card.DisplayName() + "\n" + card.GetDefaultAddress());
 }
 
 // Returns the stored contact with what the card has. Other programs write only the fields that they know. If
@@ -82,7 +89,10 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         std::vector<int> codes{filled};
         for (const std::vector<int>& whole : kWholes)
             if (std::ranges::count(whole, filled) > 0) codes = whole;
-        if (isNewer || std::ranges::all_of(codes, [&](int code) { return before.Text(code).empty(); }))
+        // The parts of a corrected name stay, as the name itself does.
+        const bool isCorrected = codes == kWholes[0] && before.DisplayName() != card.DisplayName();
+        if ((isNewer && !isCorrected) ||
+            std::ranges::all_of(codes, [&](int code) { return before.Text(code).empty(); }))
             for (int code : codes) contact.SetField(code, card.Text(code));
     }
     if (card.GetGender() != addrbook::Gender::None &&
@@ -96,25 +106,23 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
     for (const std::string& address : card.Addresses())
         if (!has(contact, address)) contact.AddAddress(address);
     if (isNewer && has(card, stored.GetDefaultAddress())) contact.SetDefaultAddress(card.GetDefaultAddress());
-    // A phone may have several cards of one person, and the file of an earlier one may be imported again.
-    constexpr std::size_t kMostCards = 8, kDigestSize = 45;
-    const std::string &known = stored.Text(ImportedCard), &digest = card.Text(ImportedCard);
-    if (known.find(digest) == known.npos)
-        contact.SetField(ImportedCard, (digest + " " + known).substr(0, kMostCards * kDigestSize));
+    // The file of an earlier card may be imported again.
+    const std::string &known = stored.Text(ImportedCard), &mark = card.Text(ImportedCard);
+    if (known.find(mark) == known.npos)
+        contact.SetField(ImportedCard, (mark + " " + known).substr(0, kMostMarks * kMarkSize));
     return contact;
 }
 
-// Returns whether both the first name and the addresses differ: the user has changed the contact into another
-// person, such as a successor. Who marries may get a new last name and address.
-bool IsSomebodyElse(const TAddressItem& stored, const TAddressItem& card) {
-    const auto firstName = [](const TAddressItem& item) {
-        return TAddressItem(item.DisplayName(), {}).Text(Field::FirstName);
-    };
-    const std::vector<std::string> addresses = stored.Addresses();
-    return !addresses.empty() && !card.Addresses().empty() && firstName(stored) != firstName(card) &&
-           std::ranges::none_of(card.Addresses(), [&](const std::string& address) {
-               return std::ranges::count(addresses, AddressMatchKey(address), AddressMatchKey) > 0;
-           });
+// Returns whether the contact still has the first name of its card. Who marries may get a new last name.
+bool KeepsFirstName(const TAddressItem& stored, const TAddressItem& card) {
+    const std::string& first = card.Text(Field::FirstName);
+    return stored.DisplayName().find(first.empty() ? card.DisplayName() : first) != std::string::npos;
+}
+
+bool HasCommonAddress(const TAddressItem& stored, const TAddressItem& card) {
+    return std::ranges::any_of(card.Addresses(), [&](const std::string& address) {
+        return std::ranges::count(stored.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
+    });
 }
 
 class Importer {
@@ -122,8 +130,9 @@ public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
         : edit_(edit), options_(options), format_(format), report_(report) {
         for (const ContactPtr& contact : edit.Contents().Contacts())
-            for (const std::string_view digest : Split(contact->Text(Field::ImportedCard), ' '))
-                if (!digest.empty()) imported_.emplace(digest, contact->id);
+            for (std::string_view mark : Split(contact->Text(Field::ImportedCard), ' '))
+                for (; !mark.empty(); mark.remove_prefix(std::min(mark.size(), kDigestSize)))
+                    imported_.emplace(mark.substr(0, kDigestSize), contact->id);
     }
 
     bool IsRestore() const { return options_.isRestore; }
@@ -140,7 +149,7 @@ public:
     Status Add(TAddressItem contact, std::vector<std::string> certificates = {}) {
         // An LDIF record that names its time is a complete contact of this program.
         if (format_ == Format::VCard || contact.modified == std::chrono::sys_seconds())
-            contact.SetField(Field::ImportedCard, DigestOf(contact));
+            contact.SetField(Field::ImportedCard, MarkOf(contact));
         Record record{report_.contacts.size(), std::move(contact), std::move(certificates)};
         report_.contacts.push_back(kNoEntry);
         if (!record.contact.Addresses().empty()) return Store(record, FindMatch(record.contact));
@@ -221,19 +230,16 @@ private:
     Status Store(Record& record, EntryId id) {
         const auto tolerance = format_ == Format::Ldif ? kLdifTimeTolerance : std::chrono::seconds(0);
         TAddressItem& contact = record.contact;
-        const std::string digest = contact.Text(Field::ImportedCard);
-        const auto isOfCard = [&](const ContactPtr& stored) {
-            return stored && !digest.empty() &&
-                   stored->Text(Field::ImportedCard).find(digest) != std::string::npos;
-        };
+        const std::string digest = contact.Text(Field::ImportedCard).substr(0, kDigestSize);
+        const auto isOfCard = [&](const ContactPtr& stored) { return stored && HasMark(*stored, digest); };
         ContactPtr match = edit_.Contents().FindItem(id);
-        // The user may have corrected the name or the address.
-        if (const auto found = imported_.find(digest); !isOfCard(match) && found != imported_.end())
-            if (ContactPtr corrected = edit_.Contents().FindItem(found->second);
-                corrected && !IsSomebodyElse(*corrected, contact)) {
-                match = std::move(corrected);
-                id = found->second;
-            }
+        // The user may have corrected the name or the address, unless the contact is another person by now,
+        // such as a successor.
+        if (ContactPtr corrected = isOfCard(match) ? nullptr : FindImported(digest);
+            corrected && (corrected->Addresses().empty() || contact.Addresses().empty() ||
+                          KeepsFirstName(*corrected, contact) || HasCommonAddress(*corrected, contact)))
+            match = std::move(corrected);
+        if (match) id = match->id;
         if (!match) {
             Attach(contact, {}, record.certificates);
             const auto added = edit_.AddItem(std::move(contact));
@@ -248,11 +254,10 @@ private:
             // Without an address, an older record may be another person of that name. An LDIF record that
             // names its time is complete, and lacks what was deleted since the contact was written.
             const bool namesTime = contact.modified > std::chrono::sys_seconds();
-            // A contact that the user has renamed may be somebody else by now, who has the same job and
+            // With another first name, the contact may be somebody else by now, who has the same job and
             // address.
-            const bool isRenamed = match->DisplayName() != contact.DisplayName();
             const bool adds = isSame
-                                  ? !isRenamed
+                                  ? KeepsFirstName(*match, contact)
                                   : !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime);
             if (!options_.onlyAdds && (isNewer || adds))
                 if (auto taken = TakeOver(*match, std::move(contact), record.certificates, isNewer); !taken)
@@ -263,10 +268,29 @@ private:
         return {};
     }
 
+    // Returns the digest of the card's name and address.
+    static std::string PersonOf(const TAddressItem& card) {
+        const std::string& mark = card.Text(Field::ImportedCard);
+        return mark.substr(std::min(mark.size(), kDigestSize));
+    }
+
+    static bool HasMark(const TAddressItem& stored, const std::string& digest) {
+        return !digest.empty() && stored.Text(Field::ImportedCard).find(digest) != std::string::npos;
+    }
+
+    // Returns the contact whose card had this digest.
+    ContactPtr FindImported(std::string_view digest) const {
+        const auto found = imported_.find(std::string(digest));
+        return found == imported_.end() ? nullptr : edit_.Contents().FindItem(found->second);
+    }
+
     // Stores the records without an address that have the same name.
     Status StoreNamesakes(const std::string& name, std::vector<Record>& records) {
         std::vector<ContactPtr> people = edit_.Contents().FindByName(name);
-        std::erase_if(people, [](const ContactPtr& person) { return !person->Addresses().empty(); });
+        // Who got an address here is still the person of a card without one.
+        std::erase_if(people, [&](const ContactPtr& person) {
+            return !person->Addresses().empty() && !HasMark(*person, PersonOf(records[0].contact));
+        });
         std::unordered_map<std::string, EntryId> byContent;
         for (const ContactPtr& person : people) byContent.emplace(ContentOf(*person), person->id);
 
@@ -297,14 +321,19 @@ private:
         return {};
     }
 
+    // Returns whether the contact has every text that the other one has.
+    static bool HasAll(const TAddressItem& contact, const TAddressItem& other) {
+        return std::ranges::all_of(FilledFields(other), [&](int code) {
+            return code < kFirstCompared || code > kLastCompared ||
+                   Trim(contact.Text(code)) == Trim(other.Text(code));
+        });
+    }
+
     // Returns the only person who has everything that the card has, or kNoEntry.
     static EntryId FindFuller(const std::vector<ContactPtr>& people, const TAddressItem& card) {
-        std::vector<int> codes = FilledFields(card);
-        std::erase_if(codes, [](int code) { return code < kFirstCompared || code > kLastCompared; });
         EntryId found = kNoEntry;
         for (const ContactPtr& person : people) {
-            const auto isSame = [&](int code) { return Trim(person->Text(code)) == Trim(card.Text(code)); };
-            if (!std::ranges::all_of(codes, isSame)) continue;
+            if (!HasAll(*person, card)) continue;
             if (found != kNoEntry) return kNoEntry;
             found = person->id;
         }
@@ -319,13 +348,22 @@ private:
     }
 
     EntryId FindMatch(const TAddressItem& contact) const {
-        EntryId likely = kNoEntry;
-        for (const ContactPtr& candidate : edit_.Contents().FindByAddress(contact.GetDefaultAddress())) {
+        const std::vector<ContactPtr> candidates =
+            edit_.Contents().FindByAddress(contact.GetDefaultAddress());
+        for (const ContactPtr& candidate : candidates)
             if (candidate->DisplayName() == contact.DisplayName()) return candidate->id;
-            if (!contact.Text(Field::ImportedCard).empty() && IsMadeOfAddress(*candidate, contact))
-                likely = candidate->id;
-        }
-        return likely;
+        if (contact.Text(Field::ImportedCard).empty()) return kNoEntry;
+        // The card may have changed after the user had corrected the contact.
+        if (const ContactPtr corrected = FindImported(PersonOf(contact));
+            corrected && KeepsFirstName(*corrected, contact))
+            return corrected->id;
+        for (const ContactPtr& candidate : candidates)
+            if (IsMadeOfAddress(*candidate, contact)) return candidate->id;
+        if (contact.DisplayName().empty()) return kNoEntry;
+        // The person may have got the first address since the last import.
+        for (const ContactPtr& person : edit_.Contents().FindByName(contact.DisplayName()))
+            if (person->Addresses().empty() && HasAll(contact, *person)) return person->id;
+        return kNoEntry;
     }
 
     void Attach(TAddressItem& contact, std::string_view store, const std::vector<std::string>& certificates) {
@@ -363,7 +401,7 @@ private:
             else
                 report_.failedCertificates += certificates.size();
         }
-        // If only the card is new, the contact stays as old as it is, because a newer card may follow.
+        // If only the mark is new, the contact stays as old as it is, because a newer card may follow.
         TAddressItem rest = contact;
         rest.SetField(ImportedCard, stored.Text(ImportedCard));
         if (!isNewer && !contact.photo.pending && !contact.certificate.pending &&
@@ -378,7 +416,7 @@ private:
     const Format format_;
     ImportReport& report_;
     std::map<std::string, std::vector<Record>> unaddressed_; // by display name
-    std::unordered_map<std::string, EntryId> imported_;      // by Field::ImportedCard
+    std::unordered_map<std::string, EntryId> imported_;      // by the digests of Field::ImportedCard
 };
 
 // Directories keep the spaces that were typed after the commas of a member's name.

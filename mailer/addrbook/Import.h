@@ -51,8 +51,10 @@ struct ImportReport {
 // A contact with the same default address and display name is updated if the imported one is newer. An older
 // card, or a record that names no time, only adds what the contact lacks. Without an address, it is the
 // contact that has the same content, or else the only one of that name that is left. A card that has been
-// imported before is not newer, and belongs to the same contact as then. If that has got another name, it
-// takes nothing from the card. A card or a row of a table also completes a contact that has only its address.
+// imported before is not newer, and belongs to the same contact as then, although the user has corrected its
+// name or address, or the card has changed since. A contact that has got another first name may be somebody
+// else by now, and takes nothing from the card. A card or a row of a table also completes a contact that has
+// only its address, or none.
 Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 // Imports contacts that the caller has read, such as the rows of a table. Empty ones count as failed.

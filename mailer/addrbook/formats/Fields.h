@@ -65,7 +65,7 @@ enum : int {
     ForwardTemplateUtf7 = 37,
     PhotoLink = 38,
     RegistrationCode = 39,
-    ImportedCard = 40, // digests of the cards that the contact was last imported from
+    ImportedCard = 40, // marks of the cards that the contact was last imported from
 
     FirstStored = DisplayStyle,
     LastStored = 42,
