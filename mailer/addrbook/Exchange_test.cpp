@@ -350,6 +350,18 @@ TEST_F(Exchange, APersonGetsAFirstAddress) {
     EXPECT_EQ(ContactsOf(book_)[0]->GetDefaultAddress(), "ann@x.org");
 }
 
+TEST_F(Exchange, SeveralCardsOfOnePersonKeepAllNumbers) {
+    for (const std::string first : {"+49 170 1234567", "+49 170 1234567", "+49 170 7654321"}) {
+        std::string cards;
+        for (const std::string& mobile : {first, "0" + first.substr(4), std::string("0151 1111111")})
+            cards += "BEGIN:VCARD\nFN:Ann\nEMAIL:ann@x.org\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
+        Cards(book_, cards);
+        test_.clock.Advance(std::chrono::hours(1));
+        EXPECT_EQ(ContactsOf(book_).at(0)->Text(Field::Mobile), first + ", 0151 1111111");
+    }
+    EXPECT_EQ(ContactsOf(book_).size(), 1u);
+}
+
 TEST_F(Exchange, AnAddressThatWasStoredWithItsNameIsTheSame) {
     TAddressItem earlier("Ann", {});
     earlier.SetField(Field::Addresses, "Ann Lee <ann@x.org>");

@@ -67,8 +67,9 @@ std::string MarkOf(const TAddressItem& card) {
 }
 
 // Returns the stored contact with what the card has. Other programs write only the fields that they know. If
-// the card is not newer, it only adds what the contact lacks.
-TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool isNewer) {
+// the card is not newer, it only adds what the contact lacks. With `addsNumbers`, that includes further
+// numbers of the same kind.
+TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool isNewer, bool addsNumbers) {
     using namespace Field;
     // Fields that are replaced together.
     static const std::vector<int> kWholes[] = {
@@ -99,6 +100,19 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         (isNewer || stored.GetGender() == addrbook::Gender::None))
         contact.SetGender(card.GetGender());
     if (isNewer || !stored.HasPhoto()) contact.photo.pending = card.photo.pending;
+
+    const auto digitsOf = [](std::string number) {
+        std::erase_if(number, [](char c) { return !IsDigit(c); });
+        return number;
+    };
+    for (int code : {HomePhone, HomeFax, Mobile, WorkPhone, WorkFax, Pager}) {
+        // The same number may have a country code in one card only.
+        constexpr std::size_t kCompared = 7;
+        std::string end = digitsOf(card.Text(code));
+        end.erase(0, end.size() - std::min(end.size(), kCompared));
+        if (addsNumbers && digitsOf(contact.Text(code)).find(end) == end.npos)
+            contact.SetField(code, contact.Text(code) + std::string(kPhoneSeparator) + card.Text(code));
+    }
 
     const auto has = [](const TAddressItem& item, const std::string& address) {
         return std::ranges::count(item.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
@@ -245,6 +259,7 @@ private:
             const auto added = edit_.AddItem(std::move(contact));
             if (!added) return added.error();
             id = *added;
+            written_.insert(id);
         } else {
             // Many phones write no time into their cards, so that a new export would undo every correction.
             const bool isSame = isOfCard(match);
@@ -382,8 +397,11 @@ private:
         // The contact becomes as old as its card, so that a later card can still replace it.
         std::optional<std::chrono::sys_seconds> time;
         if (format_ == Format::VCard && isNewer) time = std::min(contact.modified, edit_.Now());
+        // The input may have several cards of one person, each with a number of its own.
+        const bool isFurtherCard = !isNewer && written_.contains(stored.id);
+        if (isFurtherCard) time = stored.modified;
         if (format_ == Format::VCard || !isNewer) {
-            contact = Complete(stored, contact, isNewer);
+            contact = Complete(stored, contact, isNewer, isFurtherCard);
         } else {
             for (int code = FirstStored; code <= LastStored; ++code)
                 if (code == DisplayStyle || code == Option || code >= PhotoLink ||
@@ -407,6 +425,7 @@ private:
         if (!isNewer && !contact.photo.pending && !contact.certificate.pending &&
             Serialize(rest) == Serialize(stored))
             time = stored.modified;
+        if (isNewer) written_.insert(stored.id);
         const auto updated = edit_.Update(stored, contact, time);
         return updated ? Status() : updated.error();
     }
@@ -417,6 +436,7 @@ private:
     ImportReport& report_;
     std::map<std::string, std::vector<Record>> unaddressed_; // by display name
     std::unordered_map<std::string, EntryId> imported_;      // by the digests of Field::ImportedCard
+    std::set<EntryId> written_; // the contacts that the input has added or replaced
 };
 
 // Directories keep the spaces that were typed after the commas of a member's name.
