@@ -82,8 +82,13 @@ private:
     bool TakeMonth(QDateTimeEdit& field, const QString& digits) {
         if (field.currentSection() != QDateTimeEdit::MonthSection || !field.displayFormat().contains("MMM"))
             return false;
-        const QDate date = field.date(), first(date.year(), digits.toInt(), 1);
-        if (first.isValid()) field.setDate(first.addDays(std::min(date.day(), first.daysInMonth()) - 1));
+        int month = digits.toInt();
+        // Who types "12", Tab and "24" means 24 December.
+        if (month > 12 && QDate(2000, typedDay_.toInt(), month).isValid())
+            month = std::exchange(typedDay_, digits).toInt();
+        const QDate date = field.date(), first(date.year(), month, 1);
+        const int day = std::max(date.day(), typedDay_.toInt());
+        if (first.isValid()) field.setDate(first.addDays(std::min(day, first.daysInMonth()) - 1));
         field.setSelectedSection(field.sectionAt(section_ + (digits.size() == 2)));
         return true;
     }
