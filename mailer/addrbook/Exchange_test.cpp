@@ -351,14 +351,23 @@ TEST_F(Exchange, APersonGetsAFirstAddress) {
 }
 
 TEST_F(Exchange, SeveralCardsOfOnePersonKeepAllNumbers) {
-    for (const std::string first : {"+49 170 1234567", "+49 170 1234567", "+49 170 7654321"}) {
+    const auto import = [this](std::initializer_list<const char*> numbers) {
         std::string cards;
-        for (const std::string& mobile : {first, "0" + first.substr(4), std::string("0151 1111111")})
+        for (const std::string mobile : numbers)
             cards += "BEGIN:VCARD\nFN:Ann\nEMAIL:ann@x.org\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
         Cards(book_, cards);
         test_.clock.Advance(std::chrono::hours(1));
-        EXPECT_EQ(ContactsOf(book_).at(0)->Text(Field::Mobile), first + ", 0151 1111111");
-    }
+        return ContactsOf(book_).at(0)->Text(Field::Mobile);
+    };
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(import({"+49 170 1234567", "01701234567", "88"}), "+49 170 1234567, 88");
+    EXPECT_EQ(import({"3", "88"}), "3, 88");
+    EXPECT_EQ(import({"3", "4"}), "3, 88, 4"); // It is unknown which one the 4 replaces.
+    const Contact before = ContactsOf(book_).at(0);
+    TAddressItem after = *before.item;
+    after.SetField(Field::Mobile, "5");
+    ASSERT_TRUE(book_->Update(*before.item, after));
+    EXPECT_EQ(import({"3", "4"}), "5");
     EXPECT_EQ(ContactsOf(book_).size(), 1u);
 }
 

@@ -67,8 +67,8 @@ std::string MarkOf(const TAddressItem& card) {
 }
 
 // Returns the stored contact with what the card has. Other programs write only the fields that they know. If
-// the card is not newer, it only adds what the contact lacks. With `addsNumbers`, that includes further
-// numbers of the same kind.
+// the card is not newer, it only adds what the contact lacks. With `addsNumbers`, the telephone numbers of
+// both are kept.
 TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool isNewer, bool addsNumbers) {
     using namespace Field;
     // Fields that are replaced together.
@@ -81,6 +81,7 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         {ReplyTemplate, ReplyTemplateUtf7},
         {ForwardTemplate, ForwardTemplateUtf7},
     };
+    static constexpr int kNumbers[] = {HomePhone, HomeFax, Mobile, WorkPhone, WorkFax, Pager};
     TAddressItem before = stored;
     if (IsMadeOfAddress(stored, card))
         for (int code : {DisplayName, FirstName, MiddleName, LastName, NameSuffix}) before.SetField(code, {});
@@ -92,7 +93,8 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
             if (std::ranges::count(whole, filled) > 0) codes = whole;
         // The parts of a corrected name stay, as the name itself does.
         const bool isCorrected = codes == kWholes[0] && before.DisplayName() != card.DisplayName();
-        if ((isNewer && !isCorrected) ||
+        const bool isKept = isCorrected || (addsNumbers && std::ranges::count(kNumbers, filled) > 0);
+        if ((isNewer && !isKept) ||
             std::ranges::all_of(codes, [&](int code) { return before.Text(code).empty(); }))
             for (int code : codes) contact.SetField(code, card.Text(code));
     }
@@ -105,7 +107,7 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         std::erase_if(number, [](char c) { return !IsDigit(c); });
         return number;
     };
-    for (int code : {HomePhone, HomeFax, Mobile, WorkPhone, WorkFax, Pager}) {
+    for (int code : kNumbers) {
         // The same number may have a country code in one card only.
         constexpr std::size_t kCompared = 7;
         std::string end = digitsOf(card.Text(code));
@@ -259,7 +261,7 @@ private:
             const auto added = edit_.AddItem(std::move(contact));
             if (!added) return added.error();
             id = *added;
-            written_.insert(id);
+            isWritten_[id] = true;
         } else {
             // Many phones write no time into their cards, so that a new export would undo every correction.
             const bool isSame = isOfCard(match);
@@ -397,11 +399,14 @@ private:
         // The contact becomes as old as its card, so that a later card can still replace it.
         std::optional<std::chrono::sys_seconds> time;
         if (format_ == Format::VCard && isNewer) time = std::min(contact.modified, edit_.Now());
-        // The input may have several cards of one person, each with a number of its own.
-        const bool isFurtherCard = !isNewer && written_.contains(stored.id);
-        if (isFurtherCard) time = stored.modified;
+        // The input may have several cards of one person, each with a number of its own. If none of them has
+        // changed, the user's corrections stay.
+        const auto [earlier, isFirst] = isWritten_.try_emplace(stored.id, isNewer);
+        const bool addsNumbers = !isFirst && (isNewer || earlier->second);
+        if (addsNumbers && !isNewer) time = stored.modified;
+        earlier->second |= isNewer;
         if (format_ == Format::VCard || !isNewer) {
-            contact = Complete(stored, contact, isNewer, isFurtherCard);
+            contact = Complete(stored, contact, isNewer, addsNumbers);
         } else {
             for (int code = FirstStored; code <= LastStored; ++code)
                 if (code == DisplayStyle || code == Option || code >= PhotoLink ||
@@ -425,7 +430,6 @@ private:
         if (!isNewer && !contact.photo.pending && !contact.certificate.pending &&
             Serialize(rest) == Serialize(stored))
             time = stored.modified;
-        if (isNewer) written_.insert(stored.id);
         const auto updated = edit_.Update(stored, contact, time);
         return updated ? Status() : updated.error();
     }
@@ -436,7 +440,9 @@ private:
     ImportReport& report_;
     std::map<std::string, std::vector<Record>> unaddressed_; // by display name
     std::unordered_map<std::string, EntryId> imported_;      // by the digests of Field::ImportedCard
-    std::set<EntryId> written_; // the contacts that the input has added or replaced
+    // The contacts of the cards that have been read, and whether one of these has added or changed the
+    // contact.
+    std::unordered_map<EntryId, bool> isWritten_;
 };
 
 // Directories keep the spaces that were typed after the commas of a member's name.
