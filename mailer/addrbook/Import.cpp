@@ -66,6 +66,22 @@ std::string MarkOf(const TAddressItem& card) {
            DigestOf(card.DisplayName() + "\n" + card.GetDefaultAddress());
 }
 
+// Adds the numbers that the field lacks. The same number may have a country code in one place only.
+void AddNumbers(TAddressItem& contact, int code, std::string_view numbers) {
+    const auto digitsOf = [](std::string_view number) {
+        std::string digits(number);
+        std::erase_if(digits, [](char c) { return !IsDigit(c); });
+        return digits;
+    };
+    constexpr std::size_t kCompared = 7;
+    for (const std::string_view number : Split(numbers, ',')) {
+        const std::string present = contact.Text(code), digits = digitsOf(number);
+        if (digitsOf(present).find(digits.substr(digits.size() - std::min(digits.size(), kCompared))) ==
+            present.npos)
+            contact.SetField(code, present + std::string(kPhoneSeparator) + std::string(Trim(number)));
+    }
+}
+
 // Returns the stored contact with what the card has. Other programs write only the fields that they know. If
 // the card is not newer, it only adds what the contact lacks. With `addsNumbers`, the telephone numbers of
 // both are kept.
@@ -103,18 +119,8 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
         contact.SetGender(card.GetGender());
     if (isNewer || !stored.HasPhoto()) contact.photo.pending = card.photo.pending;
 
-    const auto digitsOf = [](std::string number) {
-        std::erase_if(number, [](char c) { return !IsDigit(c); });
-        return number;
-    };
-    for (int code : kNumbers) {
-        // The same number may have a country code in one card only.
-        constexpr std::size_t kCompared = 7;
-        std::string end = digitsOf(card.Text(code));
-        end.erase(0, end.size() - std::min(end.size(), kCompared));
-        if (addsNumbers && digitsOf(contact.Text(code)).find(end) == end.npos)
-            contact.SetField(code, contact.Text(code) + std::string(kPhoneSeparator) + card.Text(code));
-    }
+    if (addsNumbers)
+        for (int code : kNumbers) AddNumbers(contact, code, card.Text(code));
 
     const auto has = [](const TAddressItem& item, const std::string& address) {
         return std::ranges::count(item.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
