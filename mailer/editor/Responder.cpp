@@ -172,11 +172,10 @@ Ref<TUser> Responder::UsableAccount(Ref<TUser> wanted) const {
                : SelectUser(ActiveOwner(), services_.store, account.get(), true);
 }
 
-void Responder::Present(TMsgEditor& editor) {
+void Responder::Present(TMsgEditor& editor, bool isReply) {
     editor.Storing().TakeSavedState();
-    // Recipients that are typed without seeing what the program proposes may be wrong.
-    const bool isAnswer = editor.focusWidget() == &editor.Body().GetControl();
-    if (WriteFinishedText(editor, isAnswer)) {
+    // A draft may have a notice, such as that it may have arrived already.
+    if (WriteFinishedText(editor, editor.Body().GetControl(), isReply)) {
         if (editor.Storing().Session().IsBusy() || editor.IsFinished()) return;
         editor.ShowNotice(Lng(NamedText::EdOpensLate));
         return editor.ComeBack();
@@ -477,7 +476,7 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
     if (!wish.quickReply) {
-        Present(editor);
+        Present(editor, isReply);
         if (wish.response == Response::ReplyToSender && editor.GetDraft().Get("To").empty())
             editor.ShowNotice(Lng(NamedText::EdAuthorHidden));
         return &editor;
@@ -525,7 +524,7 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     editor->Storing().Session().SetEditMessage(
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
         std::move(claim));
-    Present(*editor);
+    Present(*editor, false);
     const std::string memo = entry->Memo();
     const QString notes = QString::fromStdString(GetSendNotes(memo));
     if (!MayHaveArrived(entry->record)) {

@@ -760,51 +760,63 @@ TEST_F(Controls, CtrlEnterFinishesAWindowThatIsNotOpenYet) {
     QSlider list;
     QLineEdit mails[2];
     int opened = 0, sent[2] = {};
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(0); // The user may press the key again much later.
     shortcuts.Add(&list, KeyOf("Ctrl+Enter"), this, [&] { return ++opened > 0; });
     ASSERT_TRUE(Activate(list));
     int requests[2];
     for (int i : {0, 1}) {
         shortcuts.Add(&mails[i], KeyOf("Ctrl+Enter"), this, [&sent, i] { return ++sent[i] > 0; });
         requests[i] = KeepKeys();
-        for (char key : std::string(i == 0 ? "ab" : "cd")) QTest::keyClick(list.windowHandle(), key);
+        QTest::keyClick(list.windowHandle(), 'a');
+        if (i == 0) QTest::sendKeyEvent(QTest::Click, list.windowHandle(), Qt::Key_Dead_Acute, QString(), {});
+        QTest::keyClick(list.windowHandle(), 'e');
         for (int press : {1, 2}) {
             SCOPED_TRACE(press);
             QTest::keyClick(list.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
         }
         QTest::keyClick(list.windowHandle(), Qt::Key_Up); // The user has gone on.
     }
+    QApplication::setDoubleClickInterval(interval);
     EXPECT_EQ(list.value(), 2);
     EXPECT_EQ(opened, 0) << "The second Ctrl+Enter was meant for the answer, too.";
     for (int i : {1, 0}) {
         mails[i].setFocus();
-        EXPECT_FALSE(WriteFinishedText(mails[i], true));
+        EXPECT_FALSE(WriteFinishedText(mails[i], mails[i], true));
         OfferKeptKeys(requests[i]);
-        EXPECT_TRUE(WriteFinishedText(mails[i], true));
-        EXPECT_EQ(mails[i].text(), i == 0 ? u"ab" : u"cd");
+        EXPECT_TRUE(WriteFinishedText(mails[i], mails[i], true));
+        EXPECT_EQ(mails[i].text(), i == 0 ? u"a\u00E9" : u"ae");
         EXPECT_EQ(sent[i], 1);
     }
 }
 
-// The key for a command is not written into the text, and the message would leave without its effect.
-TEST_F(Controls, CtrlEnterSendsNothingUnseenAfterOtherCommands) {
+// A command or a pasted text would be missing or wrong, and recipients need a look.
+TEST_F(Controls, CtrlEnterSendsNothingUnseenAfterOtherKeys) {
     WindowInput::Install();
     ShortcutMap shortcuts;
-    QWidget list;
-    QLineEdit mail;
+    QWidget list, mail;
+    QLineEdit to(&mail), subject(&mail), text(&mail);
     int sent = 0;
     shortcuts.Add(&mail, KeyOf("Ctrl+Enter"), this, [&] { return ++sent > 0; });
-    mail.setFocus();
     ASSERT_TRUE(Activate(list));
-    for (const bool hasText : {true, false}) {
+    const struct {
+        QLineEdit& field;
+        const char* keys;
+        const char16_t* written;
+    } kCases[] = {{text, "", u"|"},          {text, "A,Alt+F,B", u"|ab"},
+                  {text, "A,Esc,B", u"|ab"}, {text, "A,Ctrl+V,B", u"|ab"},
+                  {to, "A", u"a|"},          {to, "A,Tab,Tab,B", u"a|b"}};
+    for (const auto& [field, keys, written] : kCases) {
+        SCOPED_TRACE(keys);
+        to.clear();
+        text.clear();
+        field.setFocus();
         const int request = KeepKeys();
-        if (hasText) {
-            QTest::keyClick(list.windowHandle(), 'a');
-            QTest::keyClick(list.windowHandle(), Qt::Key_F, Qt::AltModifier);
-        }
+        QTest::keySequence(list.windowHandle(), QKeySequence(keys));
         QTest::keyClick(list.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
         OfferKeptKeys(request);
-        EXPECT_TRUE(WriteFinishedText(mail, true));
-        EXPECT_EQ(mail.text(), u"a");
+        EXPECT_TRUE(WriteFinishedText(mail, text, true));
+        EXPECT_EQ(to.text() + '|' + text.text(), written);
         EXPECT_EQ(sent, 0);
     }
 }

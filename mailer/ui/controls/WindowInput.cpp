@@ -23,6 +23,7 @@
 #include <chrono>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "ui/base/Desktop.h"
@@ -57,6 +58,25 @@ quint64 TimeOf(const QKeyEvent& key) {
 bool WritesText(const QKeyEvent& key) { return !key.text().isEmpty() && key.text()[0].isPrint(); }
 
 bool IsSending(const QKeyEvent& key) { return IsReturn(key) && key.modifiers() & Qt::ControlModifier; }
+
+// Joins an accent with the letter that follows it. Text fields leave this to an input method, but lists have
+// none. Returns nothing if the two don't fit.
+QString JoinAccent(const QKeyEvent& accent, const QString& letter) {
+    constexpr std::u16string_view kAccents = // from Key_Dead_Grave
+        u"\u0300\u0301\u0302\u0303\u0304\u0306\u0307\u0308\u030A\u030B\u030C\u0327\u0328";
+    const std::size_t index = accent.key() - Qt::Key_Dead_Grave;
+    if (index >= kAccents.size()) return {};
+    const QString joined = (letter + QChar(kAccents[index])).normalized(QString::NormalizationForm_C);
+    return joined.size() == 1 ? joined : QString();
+}
+
+// Returns whether the key has its effect on a text in a hidden window. Esc and the function keys are
+// commands, Shift+Tab leads to another field, some accents need an input method, and the clipboard may have
+// changed since.
+bool WorksUnseen(const QKeyEvent& key) {
+    return key.key() != Qt::Key_Escape && key.key() != Qt::Key_Backtab && !key.matches(QKeySequence::Paste) &&
+           (key.key() <= Qt::Key_ScrollLock || WritesText(key));
+}
 
 bool IsModifier(const QKeyEvent& key) {
     constexpr int kModifiers[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_AltGr};
@@ -435,6 +455,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         WayBack::Cancel();
         DropUnfinishedKeys();
         last_ = closing_ = {};
+        finishedIn_ = nullptr;
         sinceLeft_.invalidate();
         if (watched->isWindowType())
             NoteClick(static_cast<const QWindow&>(*watched), press.position().toPoint());
@@ -545,11 +566,14 @@ bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) 
 // The first Ctrl+Enter has closed its window, and the second one would send the message in the next. If
 // saving takes long, the user presses again just as the window closes.
 bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
-    if (!IsSending(key) || window.type() == Qt::Popup) return false;
+    if (!IsSending(key) || window.type() == Qt::Popup) {
+        if (!IsModifier(key)) finishedIn_ = nullptr;
+        return false;
+    }
     const int pause = QGuiApplication::styleHints()->mouseDoubleClickInterval();
     // The program may have been busy when the key was pressed. Equal times say nothing; see TimeOf.
     const quint64 waited = key.timestamp() - sentTimestamp_;
-    const bool isSoon = TimeOf(key) - sentAt_ < static_cast<quint64>(pause) ||
+    const bool isSoon = finishedIn_ == &window || TimeOf(key) - sentAt_ < static_cast<quint64>(pause) ||
                         (waited != 0 && waited < static_cast<quint64>(pause)) ||
                         (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
     const bool isSecond = sentAt_ != 0 && sentIn_ != &window && isSoon;
@@ -571,11 +595,17 @@ bool WindowInput::KeepKey(QWindow& window, QKeyEvent& key) {
     // The key that has asked for the window.
     const bool isHeld = kept.keys.empty() && (key.isAutoRepeat() || isRepeated_);
     if (key.type() != QEvent::KeyPress || isHeld) return true;
-    kept.keys.emplace_back(key.clone());
+    const QString joined =
+        kept.keys.empty() ? QString() : JoinAccent(static_cast<QKeyEvent&>(*kept.keys.back()), key.text());
+    if (joined.isEmpty())
+        kept.keys.emplace_back(key.clone());
+    else
+        kept.keys.back() = std::make_unique<QKeyEvent>(key.type(), key.key(), key.modifiers(), joined);
     if (IsSending(key)) {
         kept.isFinished = true;
         pressedIn_ = nullptr; // If the key is held down, it must not repeat in this window.
         NoteSent(nullptr, key);
+        finishedIn_ = &window;
         return true;
     }
     if (WritesText(key)) {
@@ -779,21 +809,27 @@ void ReturnToOpened() {
     TakeFocusBack(*theInput->opened_);
 }
 
-bool WriteFinishedText(QWidget& window, bool sends) {
+bool WriteFinishedText(QWidget& window, QWidget& text, bool sends) {
     const auto isDone = [](const KeptKeys& each) { return each.isOffered && each.isFinished; };
     if (std::ranges::none_of(theKeptKeys, isDone)) return false;
-    const std::optional<KeptKeys> kept = TakeOfferedKeys();
-    sends &= kept->hasText;
+    std::optional<KeptKeys> kept = TakeOfferedKeys();
+    const std::unique_ptr<QEvent> last = std::move(kept->keys.back());
+    kept->keys.pop_back();
     QWidget* control = window.focusWidget();
+    const bool isText = control == &text;
+    sends &= isText && kept->hasText;
     for (const std::unique_ptr<QEvent>& each : kept->keys) {
         const auto& key = static_cast<const QKeyEvent&>(*each);
-        if (&each == &kept->keys.back())
-            sends = sends && PressKey(window, QKeySequence(key.keyCombination()));
-        else if (!control || control != window.focusWidget() || !IsForText(*control, key))
-            sends = false; // such as the command to attach a file
-        else
+        // In a hidden window, Tab may not lead to the next field, and what follows is no further recipient.
+        if (!isText && key.key() == Qt::Key_Tab)
+            control = &text;
+        else if (control && IsForText(*control, key))
             QCoreApplication::sendEvent(control, each.get());
+        else
+            sends = false;
+        sends &= WorksUnseen(key);
     }
+    if (sends) PressKey(window, QKeySequence(static_cast<const QKeyEvent&>(*last).keyCombination()));
     return true;
 }
 

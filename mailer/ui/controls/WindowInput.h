@@ -67,6 +67,9 @@ private:
     quint64 sentAt_ = 0;             // The program's own time if the desktop's isn't reliable.
     quint64 sentTimestamp_ = 0;      // the desktop's
     QElapsedTimer sinceClosed_;      // since that window closed while it was disabled and had the focus
+    // Where the last key was the Ctrl+Enter for a window that was not open yet. The user sees nothing happen,
+    // and may press it again much later.
+    QPointer<const QWindow> finishedIn_;
     struct Press {
         QPointer<const QWindow> window;
         int key = 0;
@@ -162,9 +165,10 @@ int KeepKeys();
 void OfferKeptKeys(int request);
 // Call this before the window is shown. Returns false if the user is still waiting for it. Otherwise, the
 // keys that are offered end with Ctrl+Enter, and the user has gone on to something else. Then this writes
-// them into the hidden window's text. With `sends`, it also presses Ctrl+Enter there, unless the user has
-// written nothing or has pressed the key of a command, which would have no effect.
-bool WriteFinishedText(QWidget& window, bool sends);
+// them into the hidden window, where Tab leads from any other field to its main `text`. With `sends`, it also
+// presses Ctrl+Enter there, but only if the user has written something, all of it in `text`, and no other
+// key may have failed to have its effect.
+bool WriteFinishedText(QWidget& window, QWidget& text, bool sends);
 // Returns whether keys that are pressed in this window wait for another one.
 bool AreKeysKept(const QWindow& window);
 // Call this when the window has been opened or can't be.
