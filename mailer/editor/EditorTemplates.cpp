@@ -271,7 +271,10 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     else if (isFirst)
         editor_.Body().SetText(QString::fromStdString(*setup_.body));
     appliedRevision_ = editor_.GetRevision();
-    if (!setup_.body) appliedSignature_ = SignatureOf(editor_.Body());
+    if (!setup_.body) {
+        appliedSignature_ = SignatureOf(editor_.Body());
+        signatures_ = {{*appliedSignature_, editor_.Account().Number()}};
+    }
     editor_.DetachInlinePictures();
     FollowAskedKind();
     wasHtml_ |= editor_.Body().IsHtml();
@@ -376,22 +379,29 @@ bool EditorTemplates::FindOwnSignature(TUser& account) {
     return true;
 }
 
-// Returns whether the text has the signature that a template has written. What the user has written below it
-// is then no longer a part of it.
+// Returns whether the text has a signature that a template has written. What the user has written below it is
+// then no longer a part of it.
 bool EditorTemplates::HasAppliedSignature() {
     if (!appliedSignature_) return false;
-    const QString present = editor_.Body().GetSignature();
-    const std::optional<qsizetype> length = LengthOfSignature(present, *appliedSignature_);
+    const QString present = editor_.Body().GetSignature(), latest = *appliedSignature_;
+    std::optional<qsizetype> length = LengthOfSignature(present, latest);
+    // "Undo" may have brought back an earlier one. If that is only the beginning of the latest one, such as
+    // the name, the user may have edited the latest one instead.
+    for (const auto& [signature, account] : signatures_) {
+        const std::optional<qsizetype> earlier = LengthOfSignature(present, signature);
+        if (earlier <= length || latest.startsWith(signature)) continue;
+        length = earlier;
+        appliedSignature_ = signature;
+    }
     if (length && *length < present.size()) editor_.Body().LimitSignature(static_cast<int>(*length));
     return length.has_value();
 }
 
-// Looks for the signature in the account's templates. A draft or a copy does not tell from which one it
-// comes, and "Undo" may bring back an earlier one. Returns false if the signature may be that of somebody
-// else.
+// Looks for the signature in the account's templates, because a draft or a copy does not tell from which one
+// it comes. Returns false if the signature may be that of somebody else.
 bool EditorTemplates::RecogniseSignature(TUser& account) {
     const QString present = editor_.Body().GetSignature();
-    if (present.isEmpty() || (setup_.original && !setup_.body)) return false;
+    if (appliedSignature_ || present.isEmpty() || (setup_.original && !setup_.body)) return false;
     qsizetype longest = 0;
     for (std::size_t i = 0; i < std::size(kTemplates); ++i) {
         const std::string text = account.GetTemplate(*kTemplates[i]);
@@ -420,8 +430,10 @@ QString EditorTemplates::ConvertSignature(const TEditCtl& source, EditorKind kin
 }
 
 void EditorTemplates::KindChanges(EditorKind kind) {
-    if (HasAppliedSignature() || RecogniseSignature(editor_.Account()))
-        appliedSignature_ = ConvertSignature(editor_.Body(), kind);
+    if (!HasAppliedSignature() && !RecogniseSignature(editor_.Account())) return;
+    const auto owner = signatures_.find(*appliedSignature_);
+    appliedSignature_ = ConvertSignature(editor_.Body(), kind);
+    if (owner != signatures_.end()) signatures_[*appliedSignature_] = owner->second;
 }
 
 // The signature names the sender, so it changes with the account unless the user has edited it.
@@ -432,7 +444,7 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     const std::string text = isKnown && !isCopy
                                  ? ChooseTemplate()
                                  : editor_.Account().GetTemplate(*kTemplates[static_cast<int>(setup_.kind)]);
-    earlierSignatures_[*appliedSignature_] = earlier.Number();
+    signatures_.emplace(*appliedSignature_, earlier.Number());
     const std::unique_ptr<TEditCtl> made = Preview(editor_.Account(), text);
     QString signature = made->GetSignature();
     while (!signature.isEmpty() && IsLineBreak(signature.back())) signature.chop(1);
@@ -441,15 +453,14 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     editor_.Body().TakeSignatureFrom(*made);
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
     appliedSignature_ = SignatureOf(editor_.Body());
+    signatures_[*appliedSignature_] = editor_.Account().Number();
     signatureTemplate_ = text;
 }
 
 bool EditorTemplates::HasEarlierSignature() {
-    const QString present = editor_.Body().GetSignature();
-    return !HasAppliedSignature() && std::ranges::any_of(earlierSignatures_, [&](const auto& each) {
-        return each.second != editor_.Account().Number() && !each.first.isEmpty() &&
-               LengthOfSignature(present, each.first);
-    });
+    if (!HasAppliedSignature()) return false;
+    const auto owner = signatures_.find(*appliedSignature_);
+    return owner != signatures_.end() && owner->second != editor_.Account().Number();
 }
 
 void EditorTemplates::AccountChanged(TUser& earlier) {

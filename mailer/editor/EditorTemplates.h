@@ -108,8 +108,8 @@ private:
     templates::TEditorTemplate processor_;
     Setup setup_;
     std::optional<std::uint64_t> appliedRevision_;
-    std::optional<QString> appliedSignature_;            // the one that the template has written
-    std::map<QString, std::uint32_t> earlierSignatures_; // and the numbers of their accounts
+    std::optional<QString> appliedSignature_;     // the one that the template has written
+    std::map<QString, std::uint32_t> signatures_; // that one and earlier ones, with their accounts' numbers
     // The template that has written the text, and the one from which its present signature comes.
     std::string appliedTemplate_, signatureTemplate_;
     // The template runs again, but each file and each part of the original is attached only once. The bodies

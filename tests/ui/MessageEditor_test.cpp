@@ -909,6 +909,35 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountAndLeavesWhatWasWrittenBelowI
     }
 }
 
+TEST_F(MessageEditor, TellsSignaturesApartThatBeginWithTheSameName) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nAnn Lee\r\nRose Lane 3");
+    work->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nAnn Lee");
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
+        services->settings.Set<"Editor/Format">(int(kind));
+        TMsgEditor& editor = Compose({.account = account->Number()});
+        const auto textOf = [&] { return editor.Body().GetText().simplified().toStdString(); };
+        editor.Body().InsertText("Text");
+        editor.SetAccount(*work);
+        for (int i = 0; i < 2 && !textOf().ends_with("3"); ++i) editor.Body().ExecCommand(EditCommand::Undo);
+        EXPECT_TRUE(editor.Templates().HasEarlierSignature());
+        editor.SetAccount(*account);
+        editor.SetAccount(*work);
+        EXPECT_THAT(textOf(), testing::EndsWith("-- Ann Lee"));
+
+        // What the user has edited is no earlier signature, and stays.
+        editor.SetAccount(*account);
+        editor.Focus({});
+        QTest::keyClick(editor.focusWidget(), Qt::Key_End, Qt::ControlModifier);
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Backspace);
+        EXPECT_FALSE(editor.Templates().HasEarlierSignature());
+        editor.SetAccount(*work);
+        EXPECT_THAT(textOf(), testing::EndsWith("-- Ann Lee Rose Lane"));
+        editor.Finish();
+        WaitForClose();
+    }
+}
+
 TEST_F(MessageEditor, ADraftOfAReplyKeepsTheKindOfItsSignature) {
     const Ref<TUser> ivy = *services->store.AddAccount("Ivy");
     for (TUser* each : {account.get(), ivy.get()}) {
