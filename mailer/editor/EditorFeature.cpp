@@ -93,7 +93,7 @@ EditorFeature::EditorFeature(Services& services)
     deleteTimer_.setSingleShot(true);
     connect(&deleteTimer_, &QTimer::timeout, this, &EditorFeature::DeleteFinished);
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager& session) {
-        const bool hasQuestions = !LiveEditors().empty() || HasUnsentQuickReply();
+        const bool hasQuestions = !LiveEditors().empty() || HasFinishedText() || HasUnsentQuickReply();
         if (!PrepareExit(hasQuestions && session.allowsInteraction())) session.cancel();
     });
 }
@@ -134,6 +134,10 @@ bool EditorFeature::HasUnsentQuickReply() const { return quickReplies_ && quickR
 bool EditorFeature::PrepareExit(bool mayAsk) {
     if (isExiting_ && mayAsk) return false;
     const QScopedValueRollback exiting(isExiting_, true);
+    if (mayAsk && HasFinishedText() &&
+        !AskToConfirm(&services_.window.Widget(), GetLng(NamedText::EdAnswersWait), Buttons::OkCancel,
+                      Answer::Cancel))
+        return false;
     if (mayAsk && HasUnsentQuickReply() &&
         !AskToConfirm(&services_.window.Widget(), GetLng(NamedText::QrpUnsent), Buttons::OkCancel,
                       Answer::Cancel)) {

@@ -2524,6 +2524,10 @@ TEST_F(MessageEditor, AnswersThatAreFinishedBeforeTheyCanOpenLeaveByThemselves) 
         for (const char key : text) press(QTest::asciiToKey(key), {}, QString(QLatin1Char(key)));
         press(Qt::Key_Return, Qt::ControlModifier, {});
     }
+    std::string question;
+    AnswerNext("b2", &question);
+    EXPECT_FALSE(services->interfaces.Find<EditorFeature>()->PrepareExit(true));
+    EXPECT_THAT(question, HasSubstr("the answer is lost"));
     ASSERT_TRUE(Soon([&] { return MessagesIn(Folders().Sent()).size() == 2; }));
     WaitForClose();
     for (const Stored& message : MessagesIn(Folders().Sent())) {

@@ -833,6 +833,8 @@ bool WriteFinishedText(QWidget& window, QWidget& text, bool sends) {
     return true;
 }
 
+bool HasFinishedText() { return std::ranges::any_of(theKeptKeys, &KeptKeys::isFinished); }
+
 void PassKeysTo(QWidget& window) {
     QWindow* opened = window.windowHandle();
     bool hasText = false;
