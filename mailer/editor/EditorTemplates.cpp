@@ -273,7 +273,7 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     appliedRevision_ = editor_.GetRevision();
     if (!setup_.body) {
         appliedSignature_ = SignatureOf(editor_.Body());
-        signatures_ = {{*appliedSignature_, editor_.Account().Number()}};
+        signatures_.clear();
     }
     editor_.DetachInlinePictures();
     FollowAskedKind();
@@ -453,7 +453,10 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     editor_.Body().TakeSignatureFrom(*made);
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
     appliedSignature_ = SignatureOf(editor_.Body());
-    signatures_[*appliedSignature_] = editor_.Account().Number();
+    if (signature.isEmpty())
+        signatures_.erase(*appliedSignature_); // It is that of the original's author, perhaps the user.
+    else
+        signatures_[*appliedSignature_] = editor_.Account().Number();
     signatureTemplate_ = text;
 }
 

@@ -969,6 +969,7 @@ TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
         // The account's own comes last.
         {"Hi\r\n-- \r\nAnn", "%TEXT\r\n-----\r\n-- \r\nAnn", "-- \r\nIvy\r\n\r\n%TEXT",
          "Hi|-- |Ann|-----|-- |Ivy"},
+        {"Hi\r\n-- \r\nAnn", "%TEXT\r\n-----\r\n-- \r\nAnn", "%TEXT", "Hi|-- |Ann|-----"},
         {"Hi\r\n-- \r\nEve", "-- \r\n%COOKIE\r\n\r\nEve wrote:\r\n%QUOTES", "-- \r\nIvy",
          "-- |Ivy|Eve wrote:|> Hi"},
         // The original's text follows the signature without being quoted.
@@ -990,6 +991,7 @@ TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
             static const QRegularExpression kBreaks("(\r\n)+");
             EXPECT_EQ(editor.Body().GetText().trimmed().replace(kBreaks, "|").toStdString(),
                       std::string("x|") + each.after);
+            EXPECT_FALSE(editor.Templates().HasEarlierSignature());
             editor.Finish();
             WaitForClose();
         }
