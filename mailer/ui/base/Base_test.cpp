@@ -113,6 +113,7 @@ TEST(DateFields, TakeWhatIsTypedOverAllParts) {
         {"M/d/yyyy", "2/29/2028", "2/29/2028"},
         {"d MMM yyyy", "31\t3\t2027", "31 Mar 2027"},
         {"d MMM yyyy", "12\t24\t2027", "24 Dec 2027"},
+        {"dd.MM.yyyy", "3\t051985", "03.05.1985"},
     };
     for (const auto& c : cases) {
         QDateTimeEdit field(QDateTime(QDate(2026, 2, 2), QTime(18, 45)));

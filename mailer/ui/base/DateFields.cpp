@@ -58,7 +58,8 @@ private:
     // typed day. Returns true if the field must not get the digit.
     bool TakeDay(QDateTimeEdit& field, const QString& digit, bool hasAdvanced) {
         // In February, Qt moves to the next part after a "3".
-        const bool isSecondDigit = hasAdvanced && typedDay_ == "3" && digit <= "1";
+        const bool isSecondDigit = hasAdvanced && typedDay_ == "3" && digit <= "1" &&
+                                   field.sectionAt(section_ - 1) == QDateTimeEdit::DaySection;
         if (isSecondDigit)
             typedDay_ += digit;
         else if (field.currentSection() != QDateTimeEdit::DaySection)
