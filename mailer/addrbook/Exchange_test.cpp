@@ -325,6 +325,7 @@ TEST_F(Exchange, TablesAndLdifOfOtherProgramsKeepACorrectedAddress) {
 TEST_F(Exchange, AContactThatHasOnlyAnAddressBecomesThePersonOfItsCard) {
     const std::string cards =
         "BEGIN:VCARD\nFN:Dr. Ann Lee\nN:Lee;Ann;;Dr.\nEMAIL:family@x.org\nTEL;CELL:1\nEND:VCARD\n"
+        "BEGIN:VCARD\nFN:Dr. Ann Lee\nN:Lee;Ann;;Dr.\nEMAIL:family@x.org\nTEL;CELL:3\nEND:VCARD\n"
         "BEGIN:VCARD\nFN:Bob Lee\nEMAIL:family@x.org\nEND:VCARD\n"
         "BEGIN:VCARD\nEMAIL:family@x.org\nTEL;CELL:2\nEND:VCARD\n";
     for (const char* name : {"", "family", "family@x.org", "Ann Lee", "Lee, Ann", "Family"}) {
@@ -338,7 +339,7 @@ TEST_F(Exchange, AContactThatHasOnlyAnAddressBecomesThePersonOfItsCard) {
             const Contact first = ContactsOf(book)[0];
             EXPECT_EQ(first->DisplayName(), isGiven ? name : "Dr. Ann Lee");
             EXPECT_EQ(first->Text(Field::LastName), isGiven ? "" : "Lee");
-            EXPECT_EQ(first->Text(Field::Mobile), isGiven ? "" : "1");
+            EXPECT_EQ(first->Text(Field::Mobile), isGiven ? "" : "1, 3");
         }
     }
 }

@@ -407,7 +407,8 @@ private:
         if (format_ == Format::VCard && isNewer) time = std::min(contact.modified, edit_.Now());
         // The input may have several cards of one person, each with a number of its own. If none of them has
         // changed, the user's corrections stay.
-        const auto [earlier, isFirst] = isWritten_.try_emplace(stored.id, isNewer);
+        const bool fills = isNewer || IsMadeOfAddress(stored, contact);
+        const auto [earlier, isFirst] = isWritten_.try_emplace(stored.id, fills);
         const bool addsNumbers = !isFirst && (isNewer || earlier->second);
         if (addsNumbers && !isNewer) time = stored.modified;
         earlier->second |= isNewer;
@@ -446,8 +447,8 @@ private:
     ImportReport& report_;
     std::map<std::string, std::vector<Record>> unaddressed_; // by display name
     std::unordered_map<std::string, EntryId> imported_;      // by the digests of Field::ImportedCard
-    // The contacts of the cards that have been read, and whether one of these has added or changed the
-    // contact.
+    // The contacts of the cards that have been read, and whether one of these has added, filled or replaced
+    // the contact.
     std::unordered_map<EntryId, bool> isWritten_;
 };
 
