@@ -8,6 +8,7 @@
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/shell/AccountSelector.h"
 #include "ui/shell/MainWindow.h"
@@ -59,7 +60,7 @@ Ref<TUser> OriginalLookup::ResolveAccount(const GuessedAccount& guessed, Message
 
 void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
                           std::function<void()> finished, std::chrono::steady_clock::time_point asked,
-                          void (*adapt)(TMsgContent&)) {
+                          void (*adapt)(TMsgContent&), int keys) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
@@ -78,11 +79,17 @@ void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>
             if (adapt && content) adapt(**content);
             return content;
         },
-        [this, slow, asked, loaded = std::move(loaded),
+        [this, slow, asked, keys, loaded = std::move(loaded),
          finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
             if (slow) wasSlow_ = std::chrono::steady_clock::now() - asked > kSlowOriginal;
             delete slow;
-            content ? loaded(*content) : ShowError(ActiveOwner(), content.error());
+            if (content) {
+                loaded(*content);
+            } else {
+                Error error = content.error();
+                if (HasFinishedText(keys)) error.text += "\n\n" + GetLng(NamedText::EdAnswerLost);
+                ShowError(ActiveOwner(), error);
+            }
             if (finished) finished();
         });
 }

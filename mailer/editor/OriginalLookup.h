@@ -40,11 +40,12 @@ public:
 
     // Reads the message in the background and passes its content to `loaded`. A failure is shown to the user.
     // `finished`, if set, is called last, also after a failure. `asked` is when the user gave the command.
-    // `adapt`, if set, is called on a worker thread; see TakePartsOfWrapped.
+    // `adapt`, if set, is called on a worker thread; see TakePartsOfWrapped. `keys` is the request of
+    // KeepKeys() if the user may already be writing.
     void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true,
               std::function<void()> finished = {},
               std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now(),
-              void (*adapt)(TMsgContent&) = nullptr);
+              void (*adapt)(TMsgContent&) = nullptr, int keys = 0);
     // Returns whether the user has had to wait for the last message that was loaded.
     bool WasSlow() const { return wasSlow_; }
 

@@ -312,7 +312,8 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
             index == 0 && wish.asked ? *wish.asked : std::chrono::steady_clock::now(),
             IsReply(wish.response)     ? TakePartsOfWrapped
             : IsForward(wish.response) ? CompleteText
-                                       : nullptr);
+                                       : nullptr,
+            keys);
     };
     if (messages.size() == 1)
         open(0, [](bool) {});

@@ -123,6 +123,16 @@ void AnswerSelection(const char* account, std::string* offered = nullptr) {
     });
 }
 
+// Unlike QTest::keyClick, this does not let an editor open meanwhile.
+void WriteAndSend(QWidget& window, const std::string& text) {
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers, const QString& written) {
+        for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease})
+            qt_handleKeyEvent(window.windowHandle(), type, key, modifiers, written, false);
+    };
+    for (const char key : text) press(QTest::asciiToKey(key), {}, QString(QLatin1Char(key)));
+    press(Qt::Key_Return, Qt::ControlModifier, {});
+}
+
 // Returns the news that the editor shows above its message.
 std::string NoticeIn(const TMsgEditor& editor) {
     const auto* notice = editor.findChild<QLabel*>("lNotice");
@@ -2518,13 +2528,7 @@ TEST_F(MessageEditor, AnswersThatAreFinishedBeforeTheyCanOpenLeaveByThemselves) 
     for (const auto& [person, text] : answers) {
         editors->Respond(Response::Reply, {Receive("From: " + person + "\r\nSubject: Hi\r\n\r\nWell?\r\n")},
                          {});
-        // Unlike QTest::keyClick, this does not let the editor open meanwhile.
-        const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers, const QString& written) {
-            for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease})
-                qt_handleKeyEvent(program->Window().windowHandle(), type, key, modifiers, written, false);
-        };
-        for (const char key : text) press(QTest::asciiToKey(key), {}, QString(QLatin1Char(key)));
-        press(Qt::Key_Return, Qt::ControlModifier, {});
+        WriteAndSend(program->Window(), text);
     }
     std::string question;
     AnswerNext("b2", &question);
@@ -2536,6 +2540,17 @@ TEST_F(MessageEditor, AnswersThatAreFinishedBeforeTheyCanOpenLeaveByThemselves) 
         const bool isForEve = message.raw.find("To: eve@y.org") != std::string::npos;
         EXPECT_THAT(message.raw, HasSubstr(isForEve ? "Yes" : "No"));
     }
+}
+
+TEST_F(MessageEditor, SaysThatAFinishedAnswerIsLostIfItsOriginalCannotBeRead) {
+    program->Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return program->Window().isActiveWindow(); }));
+    std::string notice;
+    AnswerNext("b1", &notice);
+    editors->Respond(Response::Reply, {{Folders().Inbox()->Number(), 99}}, {});
+    WriteAndSend(program->Window(), "Yes");
+    ASSERT_TRUE(Soon([&] { return !notice.empty(); }));
+    EXPECT_THAT(notice, HasSubstr("has not been sent"));
 }
 
 TEST_F(MessageEditor, ACancelledForwardOpensNoEditorWhenItsServerAnswersAtLast) {

@@ -833,7 +833,11 @@ bool WriteFinishedText(QWidget& window, QWidget& text, bool sends) {
     return true;
 }
 
-bool HasFinishedText() { return std::ranges::any_of(theKeptKeys, &KeptKeys::isFinished); }
+bool HasFinishedText(std::optional<int> request) {
+    return std::ranges::any_of(theKeptKeys, [&](const KeptKeys& each) {
+        return each.isFinished && each.request == request.value_or(each.request);
+    });
+}
 
 void PassKeysTo(QWidget& window) {
     QWindow* opened = window.windowHandle();

@@ -3,6 +3,7 @@
 #include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
+#include <optional>
 
 class QKeyEvent;
 class QWidget;
@@ -169,8 +170,8 @@ void OfferKeptKeys(int request);
 // presses Ctrl+Enter there, but only if the user has written something, all of it in `text`, and no other
 // key may have failed to have its effect.
 bool WriteFinishedText(QWidget& window, QWidget& text, bool sends);
-// Returns whether such a text still waits for its window.
-bool HasFinishedText();
+// Returns whether such a text still waits for its window: that of a request or, by default, any.
+bool HasFinishedText(std::optional<int> request = {});
 // Returns whether keys that are pressed in this window wait for another one.
 bool AreKeysKept(const QWindow& window);
 // Call this when the window has been opened or can't be.
