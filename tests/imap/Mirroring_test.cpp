@@ -574,6 +574,32 @@ TEST_P(Imap, ATextWaitsForTheComparisonOfFlagsOnlyIfThatIsLate) {
     }
 }
 
+TEST_P(Imap, NewMailIsAnnouncedThoughATextHasInterruptedTheComparisonOfFlags) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'a')");
+    ASSERT_TRUE(engine->Sync(box));
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    std::atomic<int> announced = 0;
+    engine->transfer.received = [&](const auto& folders) {
+        for (const auto& [folder, count] : folders) announced += count;
+    };
+    Other("add('Box', 'b')");
+    const auto [account, mirror] = engine->service->Locate(*box.Handle());
+    const auto countQueued = [&] { return account->GetSession()->GetSnapshot().queued.size(); };
+    link->HoldWhenServerSends("* SEARCH");
+    using Listing = TImapGetFolderContentsTask;
+    account->Add(std::make_shared<Listing>(*account, mirror, Listing::Reason::Flags));
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    const std::size_t before = countQueued();
+    auto text = std::async(std::launch::async, [&, folder = box.Handle(), number = Find(box).front()] {
+        return engine->service->GetRemoteParts()->FetchText(*folder, number);
+    });
+    ASSERT_TRUE(Eventually([&] { return countQueued() > before; }));
+    link->Release();
+    EXPECT_TRUE(Eventually([&] { return announced == 1; }));
+    EXPECT_TRUE(text.get());
+}
+
 TEST_P(Imap, ATextPassesTheNextChangeOfFlags) {
     Other("add('INBOX', 'a')");
     ASSERT_TRUE(engine->Sync(Inbox()));

@@ -261,7 +261,8 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     // A mailbox that was already selected reports its changes with the next command.
     if (auto polled = Accepted(connection.Execute(TImapRfcCommand("NOOP"))); !polled) return polled;
     if (auto found = FindHeldBack(connection); !found) return found;
-    if (reason_ == Reason::Flags && !connection.IsOutOfStep()) {
+    // If this task has let another one pass after it had found new mail, the rules still wait for it.
+    if (reason_ == Reason::Flags && !hasNews_ && !connection.IsOutOfStep()) {
         const auto present = mirror_->ReadEntries(account_.StopToken());
         if (!present) return present.error();
         const auto isCorrected = CorrectFlags(connection, *present);
