@@ -474,10 +474,15 @@ Session.do_fetch = lambda self, words, by_uid: (
     'NO Later' if 'PEEK[]' in str(words) else fetch(self, words, by_uid))
 add('INBOX', 'a', body='urgent'))");
     ASSERT_TRUE(engine->Sync(Inbox()));
-    ASSERT_TRUE(
-        Eventually([&] { return Other("print(any('Later' in line for line in log), end='')") == "True"; }));
+    const auto countAttempts = [&] {
+        return std::stoi(Other("print(sum('Later' in line for line in log), end='')"));
+    };
+    ASSERT_TRUE(Eventually([&] { return countAttempts() > 0; }));
     const std::string text = Other("sys.stdout.write(find('INBOX', 'a').message.raw.decode())");
     ASSERT_TRUE(common.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(text)));
+    // The present attempt may have begun before that.
+    const int before = countAttempts();
+    ASSERT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && countAttempts() > before + 1; }));
     Other("Session.do_fetch = fetch");
     EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && WordsInInbox("urgent").empty(); }));
     EXPECT_EQ(Find(common).size(), 1u);
@@ -554,7 +559,9 @@ def hang_up(self, words):
     raise ConnectionError
 Session.do_append = hang_up
 add('INBOX', 'a'))");
-    EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
+    // Otherwise, listing the Inbox again and again would hold up the Outbox.
+    const auto listBoth = [&] { return engine->Sync(Inbox()) && engine->Sync(*engine->Tree().Outbox()); };
+    EXPECT_TRUE(Eventually([&] { return listBoth() && outbox->GetCounts().total == 1; }));
 }
 
 // Labels, virtual folders and the server's own filters show one message in several folders.
