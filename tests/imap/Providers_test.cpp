@@ -197,6 +197,11 @@ protected:
         Start();
         rules.emplace(*engine);
     }
+    void RunRulesUntilServerLeaves() {
+        const Status listed = engine->Sync(Inbox()); // A rule may already run before the listing ends.
+        EXPECT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }))
+            << (listed ? "" : listed.error().text);
+    }
     std::optional<unsigned> GetRuleFlags(const FolderHandle& folder, std::stop_token stop) override {
         if (!isMainThreadOpen) return std::nullopt;
         const auto ask = [this, number = folder.FolderNumber()] {
@@ -392,8 +397,7 @@ def hang_up(self, words):
     raise ConnectionError
 Session.do_append = hang_up
 add('INBOX', 'a'))");
-    ASSERT_TRUE(engine->Sync(Inbox()));
-    EXPECT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }));
+    RunRulesUntilServerLeaves();
     const std::vector<std::string> notes = Account().Retrieved().StartingWith("");
     ASSERT_FALSE(notes.empty());
     Restart();
@@ -421,8 +425,7 @@ def hang_up(self, words, by_uid):
     raise ConnectionError)");
     for (const bool isExit : {false, true}) {
         Other("Session.do_copy = Session.do_move = hang_up\nadd('INBOX', 'a" + std::to_string(isExit) + "')");
-        ASSERT_TRUE(engine->Sync(Inbox()));
-        EXPECT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }));
+        RunRulesUntilServerLeaves();
         if (isExit)
             Restart();
         else // The second call aborts what the first waits for.
@@ -449,8 +452,7 @@ def hang_up(self, words, by_uid):
     raise ConnectionError
 Session.do_copy = Session.do_move = hang_up
 add('INBOX', 'a'))");
-    ASSERT_TRUE(engine->Sync(Inbox()));
-    EXPECT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }));
+    RunRulesUntilServerLeaves();
     Restart();
     Other("Session.do_copy, Session.do_move = copying, moving\nmove('INBOX', 'a', '" + kept +
           "')\ncome_back()");
