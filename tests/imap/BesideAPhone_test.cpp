@@ -51,11 +51,15 @@ for command in 'SELECT', 'UID SEARCH', 'UID FETCH':
     const std::string left = GetParam() == std::string_view("gmail") ? "b:" : "a:D b:";
     EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
 
-    Synced(Inbox()); // No earlier request meets the next refusals.
-
     // Without a word of being busy, the refusal is final. The change is undone once the server tells the
     // flags.
-    Other("refuse('UID STORE', 'NO Not today'); refuse('UID FETCH', 'NO Not today')");
+    Other(R"(
+def refuse_store(self, words, by_uid, store=Session.do_store):
+    Session.do_store = store
+    refuse('UID FETCH', 'NO Not today')
+    return 'NO Not today'
+Session.do_store = refuse_store
+)");
     EXPECT_TRUE(Set(Inbox(), "b", {.setFlags = MessageFlag::Flagged}).AllDone());
     EXPECT_TRUE(Eventually([&] { return OnServer("INBOX").ends_with("b:F"); })) << OnServer("INBOX");
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
