@@ -1641,6 +1641,7 @@ TEST_F(MessageList, SeveralMessagesAreDeletedFromTheViewerOnlyAfterYes) {
     WhenOpen([](QWidget& question) { WindowHand(question).Click("b1"); });
     frame->Fire("MessageDelete"_id);
     EXPECT_EQ(frame->Model().GetAcceptedCount(), 0u);
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetOfferedCount() == 0; })); // Add() counts from here.
 
     // For a conversation that has been read, the setting holds as for one message.
     std::vector<NewMessage> read{Letter(6, ""), Letter(7, "6")};
