@@ -6,6 +6,7 @@
 #include "filters/run/ConditionLookups.h"
 #include "filters/run/RuleRunner.h"
 #include "filters/run/SortingOffices.h"
+#include "imap/folders/MirrorTask.h"
 #include "plugins/antivirus/FolderCheck.h"
 #include "store/folders/FolderIdList.h"
 #include "templates/TemplateHelp.h"
@@ -920,16 +921,24 @@ TEST_P(WithoutIdle, AFlagReachesAMessageThatAnotherConnectionHasJustFiled) {
         if (folder->IsImap()) (void)engine->Sync(*folder);
     TMailFolder& work = *FindImapFolder(engine->Tree(), "Work");
     ASSERT_EQ(Synced(work), "a: b1:");
-    // The phone moves another message at the same time.
-    NewMessage filed = NewMessage::FromBytes(
-        Other("add('Work', 'b2'); move('Work', 'a', 'Archive'); print(text('b2').decode(), end='')"));
-    filed.serverId = "3";
-    const auto numbers = engine->service->Locate(*work.Handle()).mirror->AddOwnMessages({filed});
-    ASSERT_TRUE(numbers);
+    std::vector<MessageNumber> filed;
+    const auto [account, mirror] = engine->service->Locate(*work.Handle());
+    // A listing never runs at the same time as a task that files messages in its folder.
+    const auto filing = std::make_shared<SimpleMirrorTask>(
+        TImapCmdTask::Traits{Text::DownloadFolderContentsTask, 50}, *account, mirror,
+        TImapCmdTask::State::Appending, [&](TImapThread&) -> Status {
+            // The phone moves another message at the same time.
+            NewMessage message = NewMessage::FromBytes(
+                Other("add('Work', 'b2'); move('Work', 'a', 'Archive'); print(text('b2').decode(), end='')"));
+            message.serverId = "3";
+            filed = mirror->AddOwnMessages({message}).ValueOr({});
+            return {};
+        });
+    ASSERT_TRUE(engine->OnWorker([&] { return account->Run(filing, ImapService::Trigger::Asked); }));
     EXPECT_TRUE(Set(work, "b", {.setFlags = MessageFlag::Flagged}).AllDone());
     EXPECT_TRUE(Eventually([&] { return OnServer("Work") == "b1:F b2:F"; })) << OnServer("Work");
     EXPECT_EQ(Synced(work), "b1:F b2:F");
-    EXPECT_EQ(Find(work, "b2"), *numbers); // It has not vanished in between.
+    EXPECT_EQ(Find(work, "b2"), filed); // It has not vanished in between.
 }
 
 class WithRights : public Provider {};
