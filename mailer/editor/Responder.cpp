@@ -474,6 +474,9 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         services_.settings.Get<"Editor/ReplyHtml">() &&
         look.isHtml.value_or(WouldShowHtml(*original, services_.settings)))
         editor.ChangeEditorType(EditorKind::HtmlAndPlain);
+    // With a text, this notes the signature, and that of the plain version may differ from the one in the
+    // HTML.
+    if (*copied) editor.ChangeEditorType((*copied)->kind);
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
     if (!wish.quickReply) {

@@ -852,20 +852,24 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountAfterAChangeToPlainText) {
     editor.Finish();
 
     // The same holds for drafts and copies, whether the text becomes plain before or after it was stored.
+    // An editor that starts with plain text only takes over the format of what was stored.
     for (const EditorKind kind : {EditorKind::HtmlAndPlain, EditorKind::PlainText}) {
+        services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
         TMsgEditor& first = Compose({.account = account->Number(), .fields = {{"To", "bob@mail.test"}}});
         first.Body().InsertText("Text");
         first.ChangeEditorType(kind);
         Run(first, "Draft"_id);
         WaitForClose();
-        for (const Response response : {Response::Edit, Response::EditAsNew}) {
-            TMsgEditor& stored = Respond(response, {Outbox().back().id});
-            stored.ChangeEditorType(EditorKind::PlainText);
-            stored.SetAccount(*work);
-            EXPECT_EQ(stored.Body().GetText().simplified().toStdString(), "Text -- Work Ltd.");
-            stored.Finish();
-            WaitForClose();
-        }
+        for (const Response response : {Response::Edit, Response::EditAsNew})
+            for (const EditorKind usual : {EditorKind::HtmlAndPlain, EditorKind::PlainText}) {
+                services->settings.Set<"Editor/Format">(int(usual));
+                TMsgEditor& stored = Respond(response, {Outbox().back().id});
+                if (usual != EditorKind::PlainText) stored.ChangeEditorType(EditorKind::PlainText);
+                stored.SetAccount(*work);
+                EXPECT_EQ(stored.Body().GetText().simplified().toStdString(), "Text -- Work Ltd.");
+                stored.Finish();
+                WaitForClose();
+            }
     }
 }
 
