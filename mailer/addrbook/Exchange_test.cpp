@@ -361,7 +361,8 @@ TEST_F(Exchange, SeveralCardsOfOnePersonKeepAllNumbers) {
         return ContactsOf(book_).at(0)->Text(Field::Mobile);
     };
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(import({"+49 170 1234567", "01701234567\nTEL;CELL:88"}), "+49 170 1234567, 88");
+        EXPECT_EQ(import({"+49 170 1234567", "01701234567\nTEL;CELL:88\nTEL;CELL:67, ext. 1"}),
+                  "+49 170 1234567, 88, 67, ext. 1");
     EXPECT_EQ(import({"3", "88"}), "3, 88");
     EXPECT_EQ(import({"3", "4"}), "3, 88, 4"); // It is unknown which one the 4 replaces.
     const Contact before = ContactsOf(book_).at(0);

@@ -68,17 +68,16 @@ std::string MarkOf(const TAddressItem& card) {
 
 // Adds the numbers that the field lacks. The same number may have a country code in one place only.
 void AddNumbers(TAddressItem& contact, int code, std::string_view numbers) {
-    const auto digitsOf = [](std::string_view number) {
+    const auto keyOf = [](std::string_view number) {
+        constexpr std::size_t kCompared = 7;
         std::string digits(number);
         std::erase_if(digits, [](char c) { return !IsDigit(c); });
-        return digits;
+        return digits.size() < kCompared ? std::string(number) : digits.substr(digits.size() - kCompared);
     };
-    constexpr std::size_t kCompared = 7;
-    for (const std::string_view number : Split(numbers, ',')) {
-        const std::string present = contact.Text(code), digits = digitsOf(number);
-        if (digitsOf(present).find(digits.substr(digits.size() - std::min(digits.size(), kCompared))) ==
-            present.npos)
-            contact.SetField(code, present + std::string(kPhoneSeparator) + std::string(Trim(number)));
+    for (const std::string_view number : SplitPhoneNumbers(numbers)) {
+        const std::string present = contact.Text(code);
+        if (std::ranges::count(SplitPhoneNumbers(present), keyOf(number), keyOf) == 0)
+            contact.SetField(code, present + std::string(kPhoneSeparator) + std::string(number));
     }
 }
 

@@ -344,6 +344,23 @@ private:
 
 }
 
+std::vector<std::string_view> SplitPhoneNumbers(std::string_view numbers) {
+    // Numbers that were copied on a phone may begin with an invisible mark.
+    const auto isExtension = [&](std::size_t at) {
+        return at < numbers.size() && (IsAsciiLetter(numbers[at]) || numbers[at] == '#');
+    };
+    std::vector<std::string_view> found;
+    while (!numbers.empty()) {
+        std::size_t end = numbers.find(kPhoneSeparator);
+        while (end != numbers.npos && isExtension(end + kPhoneSeparator.size()))
+            end = numbers.find(kPhoneSeparator, end + 1);
+        end = std::min(end, numbers.size());
+        found.push_back(numbers.substr(0, end));
+        numbers.remove_prefix(std::min(end + kPhoneSeparator.size(), numbers.size()));
+    }
+    return found;
+}
+
 bool TvCardObject::Has(std::string_view type) const { return std::ranges::find(types, type) != types.end(); }
 
 std::vector<std::string> TvCardObject::Components(bool isStructured) const {

@@ -15,6 +15,9 @@ namespace mailer::addrbook {
 // Separates the numbers in a field that holds several of one kind, such as those of two mobile phones.
 inline constexpr std::string_view kPhoneSeparator = ", ";
 
+// Returns the numbers of such a field. "030 123, ext. 5" is one number.
+std::vector<std::string_view> SplitPhoneNumbers(std::string_view numbers);
+
 // One property of a card.
 struct TvCardObject {
     std::string name;               // upper case, without a group prefix

@@ -172,21 +172,11 @@ std::string Nickname(const std::string& handle, Syntax syntax) {
     return Property(syntax == Syntax::Version2 ? "UID" : "NICKNAME", {handle}, syntax);
 }
 
-// Each number gets a property of its own, because phones could not dial several in one. "030 123, ext. 5" is
-// one number. Numbers that were copied on a phone may begin with an invisible mark.
+// Each number gets a property of its own, because phones could not dial several in one.
 std::string PhoneNumbers(std::string_view name, std::string_view numbers, Syntax syntax) {
-    const auto isExtension = [&](std::size_t at) {
-        return at < numbers.size() && (IsAsciiLetter(numbers[at]) || numbers[at] == '#');
-    };
     std::string lines;
-    while (!numbers.empty()) {
-        std::size_t end = numbers.find(kPhoneSeparator);
-        while (end != numbers.npos && isExtension(end + kPhoneSeparator.size()))
-            end = numbers.find(kPhoneSeparator, end + 1);
-        end = std::min(end, numbers.size());
-        lines += Property(name, {std::string(numbers.substr(0, end))}, syntax);
-        numbers.remove_prefix(std::min(end + kPhoneSeparator.size(), numbers.size()));
-    }
+    for (const std::string_view number : SplitPhoneNumbers(numbers))
+        lines += Property(name, {std::string(number)}, syntax);
     return lines;
 }
 
