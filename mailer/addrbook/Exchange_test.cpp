@@ -217,7 +217,7 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
         std::string cards;
         for (const char* person :
              {"Bob\nEMAIL:family@x.org", "Eve\nEMAIL:family@x.org", "Dad", "Mum", "Ann\nEMAIL:ann@x.org",
-              "Tom", "Kim\nEMAIL:kim@x.org", "Max\nEMAIL:office@x.org", "Lea Roth\nEMAIL:roth@x.org"})
+              "Tom", "Kim\nEMAIL:kim@x.org", "Max\nEMAIL:office@x.org", "lea roth\nEMAIL:roth@x.org"})
             cards += std::string("BEGIN:VCARD\nFN:") + person + "\nTEL;CELL:" + mobile + "\nEND:VCARD\n";
         test_.clock.Advance(std::chrono::hours(1));
         Cards(book_, cards);
@@ -248,8 +248,8 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     correct("Kim", Field::DisplayName, "Lou"); // the successor
     correct("Max", Field::Mobile, "");
     correct("Max", Field::DisplayName, "Jo"); // his successor has the same address
-    correct("Lea Roth", Field::Email, "berg@x.org");
-    correct("Lea Roth", Field::DisplayName, "Lea Berg");
+    correct("lea roth", Field::Email, "berg@x.org");
+    correct("lea roth", Field::DisplayName, "Lea Berg");
     ASSERT_TRUE(book_->AddItem(TAddressItem({}, "roth@x.org")));
     import("1");
     EXPECT_EQ(people(), (std::multiset<std::string>{

@@ -136,8 +136,11 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
 
 // Returns whether the contact still has the first name of its card. Who marries may get a new last name.
 bool KeepsFirstName(const TAddressItem& stored, const TAddressItem& card) {
-    const std::string& first = card.Text(Field::FirstName);
-    return stored.DisplayName().find(first.empty() ? card.DisplayName() : first) != std::string::npos;
+    const std::string& name = stored.DisplayName();
+    const std::string& first =
+        card.Text(card.Text(Field::FirstName).empty() ? Field::DisplayName : Field::FirstName);
+    // The user may have corrected "ann lee" to "Ann Lee". "Joanna" is another name.
+    return name.find(first) != name.npos || (" " + MatchKey(name)).find(" " + MatchKey(first)) != name.npos;
 }
 
 bool HasCommonAddress(const TAddressItem& stored, const TAddressItem& card) {
