@@ -344,6 +344,13 @@ TEST_F(Exchange, AContactThatHasOnlyAnAddressBecomesThePersonOfItsCard) {
     }
 }
 
+TEST_F(Exchange, ACardWithoutANameKeepsTheStoredOne) {
+    ASSERT_TRUE(book_->AddItem(TAddressItem("bob", "bob@x.org")));
+    Cards(book_, "BEGIN:VCARD\nEMAIL:bob@x.org\nTEL;CELL:1\nEND:VCARD\n");
+    ASSERT_EQ(ContactsOf(book_).size(), 1u);
+    EXPECT_EQ(ContactsOf(book_)[0]->DisplayName() + ContactsOf(book_)[0]->Text(Field::Mobile), "bob1");
+}
+
 TEST_F(Exchange, APersonGetsAFirstAddress) {
     for (const char* address : {"", "EMAIL:ann@x.org\n"})
         Cards(book_, std::string("BEGIN:VCARD\nFN:Ann\nTEL;CELL:1\n") + address + "END:VCARD\n");

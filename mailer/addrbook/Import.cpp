@@ -98,7 +98,7 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
     };
     static constexpr int kNumbers[] = {HomePhone, HomeFax, Mobile, WorkPhone, WorkFax, Pager};
     TAddressItem before = stored;
-    if (IsMadeOfAddress(stored, card))
+    if (IsMadeOfAddress(stored, card) && !card.DisplayName().empty())
         for (int code : {DisplayName, FirstName, MiddleName, LastName, NameSuffix}) before.SetField(code, {});
     TAddressItem contact = before;
     if (before.DisplayName().empty()) contact.SetFullName(card.DisplayName());
