@@ -351,6 +351,24 @@ TEST_F(Exchange, ACardWithoutANameKeepsTheStoredOne) {
     EXPECT_EQ(ContactsOf(book_)[0]->DisplayName() + ContactsOf(book_)[0]->Text(Field::Mobile), "bob1");
 }
 
+TEST_F(Exchange, AContactMadeOfAMessageReplacesNoFullerOne) {
+    const auto import = [this](const std::string& year, const std::string& more) {
+        return Ldif(book_, "cn: Ann\nmail: ann@x.org\nmodifyTimeStamp: " + year + "0101T000000Z\n" + more)
+            .newer;
+    };
+    const std::string made = "otherMailbox: new@x.org\n";
+    import("2023", made);
+    EXPECT_EQ(import("2020", "mobile: 1\n"), 1u);
+    EXPECT_EQ(ContactsOf(book_).at(0)->GetField(Field::Addresses), "ann@x.org\r\nnew@x.org\r\n");
+    // Archives that are restored in a row follow each other by their own times.
+    EXPECT_EQ(import("2021", "mobile: 2\nxjoxFavourite: +\n"), 1u);
+    EXPECT_EQ(import("2023", made), 0u);
+    ASSERT_EQ(ContactsOf(book_).size(), 1u);
+    EXPECT_EQ(ContactsOf(book_)[0]->Text(Field::Mobile), "2");
+    EXPECT_TRUE(ContactsOf(book_)[0]->HasFlag(ContactFlag::Favourite));
+    EXPECT_EQ(ContactsOf(book_)[0]->GetField(Field::Addresses), "ann@x.org\r\nnew@x.org\r\n");
+}
+
 TEST_F(Exchange, APersonGetsAFirstAddress) {
     for (const char* address : {"", "EMAIL:ann@x.org\n"})
         Cards(book_, std::string("BEGIN:VCARD\nFN:Ann\nTEL;CELL:1\n") + address + "END:VCARD\n");

@@ -66,6 +66,10 @@ std::string MarkOf(const TAddressItem& card) {
            DigestOf(card.DisplayName() + "\n" + card.GetDefaultAddress());
 }
 
+bool HasAddress(const TAddressItem& contact, const std::string& address) {
+    return std::ranges::count(contact.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
+}
+
 // Adds the numbers that the field lacks. The same number may have a country code in one place only.
 void AddNumbers(TAddressItem& contact, int code, std::string_view numbers) {
     const auto keyOf = [](std::string_view number) {
@@ -121,12 +125,10 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
     if (addsNumbers)
         for (int code : kNumbers) AddNumbers(contact, code, card.Text(code));
 
-    const auto has = [](const TAddressItem& item, const std::string& address) {
-        return std::ranges::count(item.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
-    };
     for (const std::string& address : card.Addresses())
-        if (!has(contact, address)) contact.AddAddress(address);
-    if (isNewer && has(card, stored.GetDefaultAddress())) contact.SetDefaultAddress(card.GetDefaultAddress());
+        if (!HasAddress(contact, address)) contact.AddAddress(address);
+    if (isNewer && HasAddress(card, stored.GetDefaultAddress()))
+        contact.SetDefaultAddress(card.GetDefaultAddress());
     // The file of an earlier card may be imported again.
     const std::string &known = stored.Text(ImportedCard), &mark = card.Text(ImportedCard);
     if (known.find(mark) == known.npos)
@@ -144,9 +146,8 @@ bool KeepsFirstName(const TAddressItem& stored, const TAddressItem& card) {
 }
 
 bool HasCommonAddress(const TAddressItem& stored, const TAddressItem& card) {
-    return std::ranges::any_of(card.Addresses(), [&](const std::string& address) {
-        return std::ranges::count(stored.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
-    });
+    return std::ranges::any_of(card.Addresses(),
+                               [&](const std::string& address) { return HasAddress(stored, address); });
 }
 
 class Importer {
@@ -274,16 +275,23 @@ private:
             // Many phones write no time into their cards, so that a new export would undo every correction.
             const bool isSame = isOfCard(match);
             if (isSame && !match->Addresses().empty()) contact.SetField(Field::Addresses, {});
-            const bool isNewer = !isSame && contact.modified > match->modified + tolerance;
-            report_.newer += isNewer;
-            // Without an address, an older record may be another person of that name. An LDIF record that
-            // names its time is complete, and lacks what was deleted since the contact was written.
+            const bool isLater = contact.modified > match->modified + tolerance;
+            // An LDIF record that names its time is complete. But if only one of the two has more than an
+            // address, the other one was made of a message and does not replace it, however new it is.
             const bool namesTime = contact.modified > std::chrono::sys_seconds();
-            // With another first name, the contact may be somebody else by now, who has the same job and
-            // address.
-            const bool adds = isSame
-                                  ? KeepsFirstName(*match, contact)
-                                  : !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime);
+            const bool isComplete = format_ == Format::Ldif && namesTime;
+            const bool hasMore = !FilledFields(contact).empty(), hadMore = !FilledFields(*match).empty();
+            const bool isNewer = !isSame && (isComplete && hasMore != hadMore ? hasMore : isLater);
+            if (isComplete && hasMore && !hadMore)
+                for (const std::string& address : match->Addresses())
+                    if (!HasAddress(contact, address)) contact.AddAddress(address);
+            report_.newer += isNewer;
+            // Without an address, an older record may be another person of that name. An older complete
+            // record lacks what was deleted since. With another first name, the contact may be somebody else
+            // by now, who has the same job and address.
+            const bool adds =
+                isSame ? KeepsFirstName(*match, contact)
+                       : !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime || isLater);
             if (!options_.onlyAdds && (isNewer || adds))
                 if (auto taken = TakeOver(*match, std::move(contact), record.certificates, isNewer); !taken)
                     return taken;
@@ -406,7 +414,7 @@ private:
         using namespace Field;
         // The contact becomes as old as its card, so that a later card can still replace it.
         std::optional<std::chrono::sys_seconds> time;
-        if (format_ == Format::VCard && isNewer) time = std::min(contact.modified, edit_.Now());
+        if (isNewer) time = std::min(contact.modified, edit_.Now());
         // The input may have several cards of one person, each with a number of its own. If none of them has
         // changed, the user's corrections stay.
         const bool fills = isNewer || IsMadeOfAddress(stored, contact);
