@@ -248,6 +248,7 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     correct("Kim", Field::DisplayName, "Lou"); // the successor
     correct("Max", Field::Mobile, "");
     correct("Max", Field::DisplayName, "Jo"); // his successor has the same address
+    correct("lea roth", Field::Mobile, "");
     correct("lea roth", Field::Email, "berg@x.org");
     correct("lea roth", Field::DisplayName, "Lea Berg");
     ASSERT_TRUE(book_->AddItem(TAddressItem({}, "roth@x.org")));
@@ -255,7 +256,7 @@ TEST_F(Exchange, OnlyACardThatHasChangedReplacesACorrection) {
     EXPECT_EQ(people(), (std::multiset<std::string>{
                             "Bob <family@x.org> 11", "Eve <family@x.org> 1", "Dad <dad@x.org> 1", "Mum 12",
                             "Ann <ann@new.org> 1", "Thomas 1", "Lou <lou@x.org> 1", "Kim <kim@x.org> 1",
-                            "Jo <office@x.org> ", "Lea Berg <berg@x.org> 1", "roth@x.org "}));
+                            "Jo <office@x.org> ", "Lea Berg <berg@x.org> ", "roth@x.org "}));
     import("2"); // Whose first name has been corrected may be somebody else.
     EXPECT_EQ(people(),
               (std::multiset<std::string>{"Bob <family@x.org> 2", "Eve <family@x.org> 2", "Dad <dad@x.org> 2",

@@ -136,13 +136,16 @@ TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card, bool
     return contact;
 }
 
+const std::string& FirstNameOf(const TAddressItem& card) {
+    return card.Text(card.Text(Field::FirstName).empty() ? Field::DisplayName : Field::FirstName);
+}
+
 // Returns whether the contact still has the first name of its card. Who marries may get a new last name.
 bool KeepsFirstName(const TAddressItem& stored, const TAddressItem& card) {
-    const std::string& name = stored.DisplayName();
-    const std::string& first =
-        card.Text(card.Text(Field::FirstName).empty() ? Field::DisplayName : Field::FirstName);
+    const std::string &name = stored.DisplayName(), &first = FirstNameOf(card);
     // The user may have corrected "ann lee" to "Ann Lee". "Joanna" is another name.
-    return name.find(first) != name.npos || (" " + MatchKey(name)).find(" " + MatchKey(first)) != name.npos;
+    return name.find(first) != name.npos ||
+           (" " + MatchKey(name) + " ").find(" " + MatchKey(first) + " ") != name.npos;
 }
 
 bool HasCommonAddress(const TAddressItem& stored, const TAddressItem& card) {
@@ -288,9 +291,10 @@ private:
             report_.newer += isNewer;
             // Without an address, an older record may be another person of that name. An older complete
             // record lacks what was deleted since. With another first name, the contact may be somebody else
-            // by now, who has the same job and address.
+            // by now, who has the same job and address. If its capitals were corrected, the user has also
+            // deleted what it lacks of the same card.
             const bool adds =
-                isSame ? KeepsFirstName(*match, contact)
+                isSame ? match->DisplayName().find(FirstNameOf(contact)) != std::string::npos
                        : !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime || isLater);
             if (!options_.onlyAdds && (isNewer || adds))
                 if (auto taken = TakeOver(*match, std::move(contact), record.certificates, isNewer); !taken)
