@@ -352,21 +352,23 @@ TEST_F(Exchange, ACardWithoutANameKeepsTheStoredOne) {
     EXPECT_EQ(ContactsOf(book_)[0]->DisplayName() + ContactsOf(book_)[0]->Text(Field::Mobile), "bob1");
 }
 
-TEST_F(Exchange, AContactMadeOfAMessageReplacesNoFullerOne) {
-    const auto import = [this](const std::string& year, const std::string& more) {
-        return Ldif(book_, "cn: Ann\nmail: ann@x.org\nmodifyTimeStamp: " + year + "0101T000000Z\n" + more)
-            .newer;
+TEST_F(Exchange, LdifRecordsFollowEachOtherByTheirOwnTimes) {
+    const auto import = [this](const char* year, const std::string& more, bool isRestore = false) {
+        Ldif(book_,
+             std::string("cn: Ann\nmail: ann@x.org\nmodifyTimeStamp: ") + year + "0101T000000Z\n" + more,
+             {.isRestore = isRestore});
+        EXPECT_EQ(ContactsOf(book_).size(), 1u);
+        return ContactsOf(book_).at(0)->Text(Field::Mobile);
     };
-    const std::string made = "otherMailbox: new@x.org\n";
-    import("2023", made);
-    EXPECT_EQ(import("2020", "mobile: 1\n"), 1u);
-    EXPECT_EQ(ContactsOf(book_).at(0)->GetField(Field::Addresses), "ann@x.org\r\nnew@x.org\r\n");
-    // Archives that are restored in a row follow each other by their own times.
-    EXPECT_EQ(import("2021", "mobile: 2\nxjoxFavourite: +\n"), 1u);
-    EXPECT_EQ(import("2023", made), 0u);
-    ASSERT_EQ(ContactsOf(book_).size(), 1u);
-    EXPECT_EQ(ContactsOf(book_)[0]->Text(Field::Mobile), "2");
-    EXPECT_TRUE(ContactsOf(book_)[0]->HasFlag(ContactFlag::Favourite));
+    EXPECT_EQ(import("2018", "mobile: 1\n"), "1");
+    EXPECT_EQ(import("2020", "mobile: 2\n"), "2");
+    EXPECT_EQ(import("2021", "mobile: 3\n"), "3");
+    // In the user's own backup, the number was deleted. An older file does not bring it back.
+    EXPECT_EQ(import("2022", "", true), "");
+    EXPECT_EQ(import("2021", "mobile: 3\n"), "");
+    EXPECT_EQ(import("2023", "mobile: 4\n"), "4");
+    // Another computer may know only the address, from a message.
+    EXPECT_EQ(import("2024", "otherMailbox: new@x.org\n"), "4");
     EXPECT_EQ(ContactsOf(book_)[0]->GetField(Field::Addresses), "ann@x.org\r\nnew@x.org\r\n");
 }
 

@@ -278,21 +278,18 @@ private:
             // Many phones write no time into their cards, so that a new export would undo every correction.
             const bool isSame = isOfCard(match);
             if (isSame && !match->Addresses().empty()) contact.SetField(Field::Addresses, {});
+            // An LDIF record that has only an address may have been made of a message on another computer,
+            // and does not empty a fuller contact. The user's own backup is restored as it is.
             const bool isLater = contact.modified > match->modified + tolerance;
-            // An LDIF record that names its time is complete. But if only one of the two has more than an
-            // address, the other one was made of a message and does not replace it, however new it is.
-            const bool namesTime = contact.modified > std::chrono::sys_seconds();
-            const bool isComplete = format_ == Format::Ldif && namesTime;
-            const bool hasMore = !FilledFields(contact).empty(), hadMore = !FilledFields(*match).empty();
-            const bool isNewer = !isSame && (isComplete && hasMore != hadMore ? hasMore : isLater);
-            if (isComplete && hasMore && !hadMore)
-                for (const std::string& address : match->Addresses())
-                    if (!HasAddress(contact, address)) contact.AddAddress(address);
+            const bool empties = format_ == Format::Ldif && !IsRestore() && FilledFields(contact).empty() &&
+                                 !FilledFields(*match).empty();
+            const bool isNewer = !isSame && isLater && !empties;
             report_.newer += isNewer;
-            // Without an address, an older record may be another person of that name. An older complete
-            // record lacks what was deleted since. With another first name, the contact may be somebody else
-            // by now, who has the same job and address. If its capitals were corrected, the user has also
-            // deleted what it lacks of the same card.
+            // Without an address, an older record may be another person of that name. An LDIF record that
+            // names its time is complete, and lacks what was deleted since the contact was written. With
+            // another first name, the contact may be somebody else by now, who has the same job and address.
+            // If its capitals were corrected, the user has also deleted what it lacks of the same card.
+            const bool namesTime = contact.modified > std::chrono::sys_seconds();
             const bool adds =
                 isSame ? match->DisplayName().find(FirstNameOf(contact)) != std::string::npos
                        : !contact.Addresses().empty() && (format_ == Format::VCard || !namesTime || isLater);

@@ -54,8 +54,8 @@ struct ImportReport {
 // imported before is not newer, and belongs to the same contact as then, although the user has corrected its
 // name or address, or the card has changed since. A contact that has got another first name may be somebody
 // else by now, and takes nothing from the card. A card or a row of a table also completes a contact that has
-// only its address, or none. In an LDIF file of this program, such a contact never counts as newer than a
-// fuller one.
+// only its address, or none. Except in a restore, such a contact of an LDIF file does not replace a fuller
+// one.
 Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 // Imports contacts that the caller has read, such as the rows of a table. Empty ones count as failed.

@@ -58,8 +58,9 @@ bool IsOrdinaryBook(const Node& section) {
 bool ChangesContacts(addrbook::AddressBooks& books, const Node& section, std::string_view people) {
     const addrbook::BookPtr book = FindBook(books, section);
     StringInput input(people);
-    const auto report = book ? ImportLdif(input, *book, {.onlyAdds = true, .isTrial = true})
-                             : Result<addrbook::ImportReport>(addrbook::ImportReport());
+    const auto report = book
+                            ? ImportLdif(input, *book, {.isRestore = true, .onlyAdds = true, .isTrial = true})
+                            : Result<addrbook::ImportReport>(addrbook::ImportReport());
     return report && report->newer > 0;
 }
 
