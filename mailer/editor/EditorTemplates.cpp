@@ -453,10 +453,13 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     editor_.Body().TakeSignatureFrom(*made);
     if (wasUntouched) appliedRevision_ = editor_.GetRevision();
     appliedSignature_ = SignatureOf(editor_.Body());
-    if (signature.isEmpty())
-        signatures_.erase(*appliedSignature_); // It is that of the original's author, perhaps the user.
-    else
+    if (signature.isEmpty()) {
+        // What is left belongs to the original's author, perhaps the user, and stays.
+        signatures_.erase(*appliedSignature_);
+        appliedSignature_ = QString();
+    } else {
         signatures_[*appliedSignature_] = editor_.Account().Number();
+    }
     signatureTemplate_ = text;
 }
 

@@ -1012,6 +1012,30 @@ TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
     }
 }
 
+// An account without a signature leaves that of the forwarded text as the last one.
+TEST_F(MessageEditor, ACopyOfAForwardKeepsTheSignatureOfItsAuthor) {
+    const Ref<TUser> bare = *services->store.AddAccount("Bare");
+    account->Set(AccountProperty::ForwardTemplate, "%CURSOR%TEXT\r\n-----\r\n-- \r\nAnn");
+    bare->Set(AccountProperty::ForwardTemplate, "%CURSOR%TEXT");
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
+        services->settings.Set<"Editor/Format">(int(kind));
+        TMsgEditor& forward =
+            Respond(Response::ForwardAsText, {Receive("From: Eve <eve@x.org>\r\n\r\nHi\r\n-- \r\nEve")});
+        forward.Body().InsertText("x");
+        Run(forward, "Draft"_id);
+        WaitForClose();
+        for (const Response response : {Response::Edit, Response::EditAsNew}) {
+            TMsgEditor& stored = Respond(response, {Outbox().back().id});
+            for (TUser* chosen : {bare.get(), account.get()}) {
+                stored.SetAccount(*chosen);
+                EXPECT_THAT(stored.Body().GetText().simplified().toStdString(), HasSubstr("Hi -- Eve -----"));
+            }
+            stored.Finish();
+            WaitForClose();
+        }
+    }
+}
+
 TEST_F(MessageEditor, TheSignatureFollowsTheAccountOfAnInsertedTemplate) {
     const Ref<TUser> sales = *services->store.AddAccount("Sales");
     account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nAnn");
