@@ -2561,7 +2561,7 @@ TEST_F(MessageEditor, AnswersThatAreFinishedBeforeTheyCanOpenLeaveByThemselves) 
     std::string question;
     AnswerNext("b2", &question);
     EXPECT_FALSE(services->interfaces.Find<EditorFeature>()->PrepareExit(true));
-    EXPECT_THAT(question, HasSubstr("the answer is lost"));
+    EXPECT_THAT(question, HasSubstr("the answer may be lost"));
     ASSERT_TRUE(Soon([&] { return MessagesIn(Folders().Sent()).size() == 2; }));
     WaitForClose();
     for (const Stored& message : MessagesIn(Folders().Sent())) {
