@@ -172,10 +172,10 @@ Ref<TUser> Responder::UsableAccount(Ref<TUser> wanted) const {
                : SelectUser(ActiveOwner(), services_.store, account.get(), true);
 }
 
-void Responder::Present(TMsgEditor& editor, bool isReply) {
+void Responder::Present(TMsgEditor& editor, bool maySend) {
     editor.Storing().TakeSavedState();
     // A draft may have a notice, such as that it may have arrived already.
-    if (WriteFinishedText(editor, editor.Body().GetControl(), isReply)) {
+    if (WriteFinishedText(editor, editor.Body().GetControl(), maySend)) {
         if (editor.Storing().Session().IsBusy() || editor.IsFinished()) return;
         editor.ShowNotice(Lng(NamedText::EdOpensLate));
         return editor.ComeBack();
@@ -479,17 +479,18 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     if (*copied) editor.ChangeEditorType((*copied)->kind);
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
+    // The sender may have stolen the ciphertext, so a template must not send back its text or files unseen.
+    const bool isDecrypted =
+        std::ranges::any_of(SecurityObjectsOf(*original), &TMailSecurityObject::IsDecrypted);
     if (!wish.quickReply) {
-        Present(editor, isReply);
+        Present(editor, isReply && !isDecrypted);
         if (wish.response == Response::ReplyToSender && editor.GetDraft().Get("To").empty())
             editor.ShowNotice(Lng(NamedText::EdAuthorHidden));
         return &editor;
     }
-    // The sender may have stolen the ciphertext, so a template must not send back its text or files unseen.
-    const bool mayQuoteSecret =
-        std::ranges::any_of(SecurityObjectsOf(*original), &TMailSecurityObject::IsDecrypted) &&
-        (!editor.GetDraft().attachments.empty() ||
-         editor.Body().GetText().simplified() != QString::fromStdString(*wish.quickReply).simplified());
+    const bool mayQuoteSecret = isDecrypted && (!editor.GetDraft().attachments.empty() ||
+                                                editor.Body().GetText().simplified() !=
+                                                    QString::fromStdString(*wish.quickReply).simplified());
     // The template may have failed to choose the account.
     if (wish.sends && !mayQuoteSecret && editor.Templates().GetProblem().empty()) editor.Storing().Send();
     // A quick reply counts as modified: its text is saved nowhere.

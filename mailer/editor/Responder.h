@@ -62,9 +62,9 @@ private:
     // Returns the account for a new message. May ask the user, and returns null if no account can be used.
     Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
     // Shows a new editor. If the user has had to wait for it, it doesn't take the place of another one that
-    // is in use by now, because the text for one person must not reach another. A reply that is finished
-    // leaves without being shown.
-    void Present(TMsgEditor& editor, bool isReply);
+    // is in use by now, because the text for one person must not reach another. With `maySend`, a reply that
+    // is finished leaves without being shown.
+    void Present(TMsgEditor& editor, bool maySend);
     void OpenLoaded(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish);
 
     MessageViewers::Look LookOf(MessageId message) const;

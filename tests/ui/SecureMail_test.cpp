@@ -708,6 +708,23 @@ TEST_F(SecureMailWindows, AQuickReplyDoesNotSendDecryptedTextUnseen) {
     EXPECT_TRUE(Editor()->isVisible() && !Editor()->Storing().Session().IsBusy());
 }
 
+// The user may finish an answer before its window opens.
+TEST_F(SecureMailWindows, AReplyThatOpensLateDoesNotSendDecryptedTextUnseen) {
+    ExchangeKeys();
+    const MessageId secret = Show(peers.PgpEncrypted(peers.Run("peer -ae -r ann@mail.test", kEntity)));
+    program.Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return program.Window().isActiveWindow(); }));
+    services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::Reply, {secret}, {});
+    QWindow* list = program.Window().windowHandle();
+    // No other events are served between them.
+    qt_handleKeyEvent(list, QEvent::KeyPress, Qt::Key_Z, {}, QStringLiteral("z"), false);
+    qt_handleKeyEvent(list, QEvent::KeyPress, Qt::Key_Return, Qt::ControlModifier, {}, false);
+    ASSERT_TRUE(Soon([&] { return Editor(); }));
+    EXPECT_TRUE(Editor()->isVisible() && !Editor()->Storing().Session().IsBusy());
+    EXPECT_THAT(Editor()->Body().GetText().toStdString(),
+                testing::AllOf(HasSubstr("secret"), HasSubstr("z")));
+}
+
 TEST_F(SecureMailWindows, AQuickReplyDoesNotSendDecryptedFilesUnseen) {
     ExchangeKeys();
     account->Set(AccountProperty::QuickReplySendTemplate, "%QBODY%ATTACHOFILES='*.txt'");
