@@ -87,7 +87,11 @@ void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>
                 loaded(*content);
             } else {
                 Error error = content.error();
-                if (HasFinishedText(keys)) error.text += "\n\n" + GetLng(NamedText::EdAnswerLost);
+                if (HasFinishedText(keys)) {
+                    // A disconnection cancels the download, and ShowError() is silent about that.
+                    const std::string reason = error.text.empty() ? "" : error.text + "\n\n";
+                    error = Error(ErrorKind::Other, reason + GetLng(NamedText::EdAnswerLost), error.detail);
+                }
                 ShowError(ActiveOwner(), error);
             }
             if (finished) finished();

@@ -385,6 +385,36 @@ TEST_F(ServerChange, AForwardAsTextHasItsFilesOrIsRefused) {
     EXPECT_EQ(open.size(), 1u);
 }
 
+TEST_F(ServerChange, ADisconnectionTellsThatAFinishedAnswerIsLost) {
+    // Without a window manager, this notice takes the keyboard.
+    ASSERT_TRUE(Soon([&] {
+        auto* moreFolders = program.Window().findChild<QWidget*>("ImapMoreFolders");
+        return moreFolders && moreFolders->isVisible() && moreFolders->close();
+    }));
+    program.Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return program.Window().isActiveWindow(); }));
+    link->HoldWhenServerSends("BODY[");
+    server->Python("add('INBOX', 'c')");
+    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 3; }));
+    services->interfaces.Get<MessageEditors>().Respond(MessageEditors::Response::Reply,
+                                                       {{Tree().Inbox()->Number(), 3}}, {});
+    QTest::keyClick(program.Window().windowHandle(), Qt::Key_Y);
+    QTest::keyClick(program.Window().windowHandle(), Qt::Key_Return, Qt::ControlModifier);
+    ASSERT_TRUE(Soon([&] { return link->IsHolding(); }));
+    std::string notice;
+    WhenOpen([&](QWidget& box) {
+        notice = dynamic_cast<QMessageBox&>(box).text().toStdString();
+        box.close();
+    });
+    // Only the second one does not wait, and the download may begin after that.
+    EXPECT_TRUE(Soon([&] {
+        Fire("ImapDisconnect"_id);
+        return !notice.empty();
+    }));
+    EXPECT_THAT(notice, HasSubstr("has not been sent"));
+    link->Release();
+}
+
 TEST_F(ServerChange, CancelEndsTheWorkOfTheExitAlsoIfTheServerIsSilent) {
     account->Set(AccountProperty::CompressOnExit, true);
     server->Python("store('INBOX', 'a', '+FLAGS', '(\\\\Deleted)')");
